@@ -14,9 +14,9 @@ type Keyframes = [progress: number, value: number][];
 type Channels = Partial<Record<StageMotionChannel, Keyframes>>;
 type Preset = (strength: number, params: StageAnimationParams) => Channels;
 
-const fadingOut: Keyframes = [
-  [0, 1],
-  [1, 0],
+const straight = (from: number, to: number): Keyframes => [
+  [0, from],
+  [1, to],
 ];
 
 /** Swings that grow weaker towards the end. */
@@ -47,12 +47,7 @@ const squash: Preset = (strength) => ({
 
 const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record<string, Preset> = {
   squash,
-  fade_in: () => ({
-    opacity: [
-      [0, 0],
-      [1, 1],
-    ],
-  }),
+  fade_in: () => ({ opacity: straight(0, 1) }),
   pulse: (strength) => ({
     scale: [
       [0, 1],
@@ -69,28 +64,10 @@ const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record
     const path = swings(amplitudePx * strength);
     return { ...(axis !== 'y' && { x: path }), ...(axis !== 'x' && { y: path }) };
   },
-  exit_fade_out: () => ({ opacity: fadingOut }),
-  exit_scale_down: () => ({
-    opacity: fadingOut,
-    scale: [
-      [0, 1],
-      [1, 0.4],
-    ],
-  }),
-  exit_slide_down: () => ({
-    opacity: fadingOut,
-    y: [
-      [0, 0],
-      [1, 48],
-    ],
-  }),
-  exit_slide_up: () => ({
-    opacity: fadingOut,
-    y: [
-      [0, 0],
-      [1, -48],
-    ],
-  }),
+  exit_fade_out: () => ({ opacity: straight(1, 0) }),
+  exit_scale_down: () => ({ opacity: straight(1, 0), scale: straight(1, 0.4) }),
+  exit_slide_down: () => ({ opacity: straight(1, 0), y: straight(0, 48) }),
+  exit_slide_up: () => ({ opacity: straight(1, 0), y: straight(0, -48) }),
   exit_pop_out: () => ({
     opacity: [
       [0, 1],

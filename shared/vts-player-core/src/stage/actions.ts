@@ -13,8 +13,10 @@ import type { DelayHandler, MutationHandler, RunnableReceiver, StageHostCallback
 import {
   areOutputConditionsMet,
   evaluateStageReceiverGuard,
+  namesVariable,
   type ConditionGroupJudge,
   type ConditionJudge,
+  type VariableReader,
 } from './conditions.ts';
 import { cleanName } from './runtimeHelpers.ts';
 
@@ -75,31 +77,30 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
  * sound or move again.
  */
 export function repeatedPart(receiver: RunnableReceiver): RunnableReceiver | undefined {
-  const isRepeated = ({ actionType, pluginId, variableMutation: mutation }: ActionItem) =>
-    ['trigger_output', 'emit_signal', 'set_entity_state'].includes(actionType ?? '') ||
-    (actionType === 'plugin_action' && pluginId === BOOT_PLUGIN_ID) ||
-    (actionType === 'modify_variable' && mutation?.operator === 'set' && watches(receiver, mutation.variableName));
+  const isRepeated = (item: ActionItem) =>
+    ['trigger_output', 'emit_signal', 'set_entity_state'].includes(item.actionType ?? '') ||
+    (item.actionType === 'plugin_action' && item.pluginId === BOOT_PLUGIN_ID) ||
+    conditionsOf(receiver).some(({ variableName }) => sets(item, variableName));
   if (!receiver.actions?.length) return isRepeated(receiver) ? receiver : undefined;
   const actions = receiver.actions.filter(isRepeated);
   return actions.length > 0 ? { ...receiver, actions } : undefined;
 }
 
-/** Whether a rule uses up what it waits for, such as 100 points for each level. It then acts until too little is left. */
-export function usesUp(receiver: RunnableReceiver): boolean {
+/** How far a rule's variables are from the values that end its conditions. Those whose limit it keeps don't count. */
+export function distancesToEnd(receiver: RunnableReceiver, read: VariableReader): number[] {
   const actions: ActionItem[] = receiver.actions?.length ? receiver.actions : [receiver];
-  return actions.some(({ actionType, variableMutation: mutation }) => {
-    if (actionType !== 'modify_variable' || !mutation || !['add', 'sub'].includes(mutation.operator)) return false;
-    const change = Number(mutation.value) * (mutation.operator === 'sub' ? -1 : 1);
-    return watches(receiver, mutation.variableName, change < 0 ? '>' : '<');
-  });
+  return conditionsOf(receiver)
+    .filter(({ variableName }) => !actions.some((item) => sets(item, variableName)))
+    .map(({ variableName, compareType, compareVariable, compareValue }) =>
+      Math.abs(Number(read(variableName)) - Number(compareType === 'variable' ? read(compareVariable) : compareValue)),
+    );
 }
 
-function watches({ variableCondition, variableConditions }: RunnableReceiver, name: string, comparison = ''): boolean {
-  const conditions = [variableCondition, ...(variableConditions?.conditions ?? [])];
-  return conditions.some(
-    (one) => cleanName(one?.variableName ?? '') === cleanName(name) && one?.operator.startsWith(comparison),
-  );
-}
+const conditionsOf = ({ variableCondition, variableConditions }: RunnableReceiver) =>
+  [variableCondition, ...(variableConditions?.conditions ?? [])].filter(namesVariable);
+
+const sets = ({ actionType, variableMutation: change }: ActionItem, name: string) =>
+  actionType === 'modify_variable' && change?.operator === 'set' && cleanName(change.variableName) === cleanName(name);
 
 /** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */
 function runPipeline(context: StageReceiverContext): void {

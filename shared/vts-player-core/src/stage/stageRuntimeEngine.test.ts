@@ -338,6 +338,26 @@ test.each([
   },
 );
 
+const levelUp = { actions: [add('level'), add('points', -100)] };
+test.each<[string, ReceiverInput]>([
+  ['at once', levelUp],
+  ['later', { ...levelUp, delaySec: 1 }],
+  ['by a signal', { actionType: 'emit_signal', signalName: 'level up' }],
+])('a rule that uses up its points last gives one level for each hundred: %s', (_, rule) => {
+  const points = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
+  const receivers = [{ ...points, ...rule }, on('level up', { ...levelUp, delaySec: 1 })];
+  const { engine } = play({
+    localVariables: [{ name: 'points' }, { name: 'level' }],
+    entities: [{ id: 'e', receivers }],
+  });
+  engine.setVariable('points', 250);
+  for (let second = 0; second < 9; second++) {
+    engine.updateGlobalVariables({ second });
+    vi.advanceTimersByTime(500);
+  }
+  expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
+});
+
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
   const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
   const { engine } = play(

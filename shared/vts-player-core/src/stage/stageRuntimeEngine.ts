@@ -11,11 +11,11 @@ import type {
 } from '#schema';
 import { SystemClock, TimerScheduler } from '../clock/index.ts';
 import {
+  distancesToEnd,
   entityExitKey,
   executeStageReceiverAction,
   repeatedPart,
   type StageReceiverContext,
-  usesUp,
 } from './actions.ts';
 import type { ReceiverRunner, RunnableReceiver } from './callbacks.ts';
 import { evaluateStageCondition, evaluateStageMultiCondition, evaluateStageReceiverGuard } from './conditions.ts';
@@ -63,6 +63,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private readonly triggeredTimeReceivers = new Set<string>();
   /** The receivers that have acted, and whose conditions have held since. */
   private readonly heldReceivers = new Set<RunnableReceiver>();
+  /** The variable receiver whose actions run now, or have led to what runs now. */
+  private rule?: { entity: StageEntity; receiver: RunnableReceiver };
   /** Visibility that actions have set. It counts before everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
   private readonly stateOverrides = new Map<string, StageEntityState>();
@@ -80,8 +82,9 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.applyMutation(name, operator, operand);
   private readonly scheduleDelay = (key: string, delaySec: number, handler: () => void) => {
     if (this.isDisposed) return;
-    const { isRepeat } = this.chain;
-    const run = () => this.chain.run(handler, isRepeat);
+    const { rule, chain } = this;
+    const { isRepeat } = chain;
+    const run = () => chain.run(() => this.runFor(rule, handler), isRepeat);
     this.scheduler.setTimeout(key, run, Math.round(delaySec * 1000), this.options.gameClock ? 'gameplay' : 'wall');
   };
 
@@ -294,12 +297,9 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
    */
   checkVariableWatchers(): void {
     const held = this.heldReceivers;
-    for (const receiver of held) {
-      if (!evaluateStageReceiverGuard(receiver, this.judgeCondition, this.judgeGroup)) held.delete(receiver);
-    }
+    for (const receiver of held) if (!this.isHolding(receiver)) held.delete(receiver);
     const isCausedByRepeat = this.chain.isRepeat;
     const run: ReceiverRunner = (entity, receiver) => {
-      if (usesUp(receiver)) held.delete(receiver);
       if (!isCausedByRepeat || !held.has(receiver)) this.executeReceiverAction(entity, receiver);
     };
     this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run), true);
@@ -327,7 +327,31 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     const part = isRepeat ? repeatedPart(receiver) : receiver;
     if (this.isDisposed || !part || !this.chain.admitReceiver()) return;
     this.heldReceivers.add(receiver);
-    this.chain.run(() => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard)), isRepeat);
+    const rule = receiver.listenSourceType === 'variable' ? { entity, receiver } : undefined;
+    const run = () => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard));
+    this.chain.run(() => this.runFor(rule, run), isRepeat);
+  }
+
+  /** A rule that uses up what it waits for, such as 100 points for each level, acts again until too little is left. */
+  private runFor(rule: StageRuntimeEngine['rule'], actions: () => void): void {
+    if (!rule || this.chain.isRepeat) return actions();
+    const { entity, receiver } = rule;
+    const before = distancesToEnd(receiver, this.readVariable);
+    const ruleAround = this.rule;
+    this.rule = rule;
+    try {
+      actions();
+    } finally {
+      this.rule = ruleAround;
+    }
+    const isNearer = distancesToEnd(receiver, this.readVariable).some((distance, index) => distance < before[index]!);
+    if (!isNearer || !this.isHolding(receiver)) return;
+    this.heldReceivers.delete(receiver);
+    this.executeReceiverAction(entity, receiver, true);
+  }
+
+  private isHolding(receiver: RunnableReceiver): boolean {
+    return evaluateStageReceiverGuard(receiver, this.judgeCondition, this.judgeGroup);
   }
 
   handleEntityGesture(entity: StageEntity, gesture: StageEmitterEvent): void {
