@@ -24,7 +24,7 @@ export interface ChapterGraph {
 /** How a viewer can leave an interaction. */
 export interface WaysOut {
   exits: WayByExit[];
-  /** Taken when the time for the choice runs out. */
+  /** Taken when the time for the choice runs out; with a limit of 0 s, only if no exit is open. */
   timeout: PloqConnection | undefined;
 }
 
@@ -83,7 +83,7 @@ export function getWaysOut(graph: ChapterGraph, interaction: PloqInteraction): W
       connection: findOptionConnection(connections, exits, exit.id),
     })),
     timeout:
-      interaction.timeoutSeconds > 0
+      interaction.timeoutSeconds >= 0
         ? connections.find(({ sourceHandle }) => sourceHandle === TIMEOUT_HANDLE_ID)
         : undefined,
   };

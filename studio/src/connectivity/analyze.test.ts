@@ -128,6 +128,24 @@ test('a choice in which a player is stuck is a dead end, unless others can leave
   expect(unreachableEdges(passable)).toEqual([]);
 });
 
+test.each<[string, number, string[], string[], string?]>([
+  ['waits for ever', -1, [], ['a door', 'a b', 'door c']],
+  ['has a time limit', 5, [], ['door c']],
+  ['has a time limit, and opens its exit on the stage', 5, [], [], 'local:draw'],
+  ['decides by itself', 0, [], ['door c']],
+  ['decides by itself, with a way on for this case', 0, ['door timeout d'], ['a b', 'door c']],
+])(
+  'without an open exit, a choice that %s leads on as it plays',
+  (_, timeoutSeconds, more, unreachable, name = 'hp') => {
+    const snapshot = work({
+      scenes: [scene('a', { handles: [exit('mid', 2), exit('end', 10)] }), ...['b', 'c', 'd'].map((id) => scene(id))],
+      interactions: [choice('door', [{ id: 'out', ...needs(name, 2) }], { timeoutSeconds })],
+      connections: ['a mid door', 'a end b', 'door option-out c', ...more],
+    });
+    expect(unreachableEdges(snapshot)).toEqual(unreachable);
+  },
+);
+
 test('time that runs out leads on; choices in a ring end', () => {
   const ring = (timeoutSeconds: number) =>
     work({

@@ -184,7 +184,8 @@ function playInteractions(
 
     const { exits, timeout } = getWaysOut(graph, interaction);
     const next: Visit[] = [];
-    const follow = (connection: PloqConnection, changed: VariableChanges) => {
+    const leave = (connection: PloqConnection | undefined, changed: VariableChanges) => {
+      if (!connection) return enqueue(search, { ...origin, variables: changed });
       const { target } = connection;
       search.followed.add(connection);
       if (graph.scenes.has(target)) {
@@ -193,16 +194,15 @@ function playInteractions(
         next.push({ interactionId: target, variables: changed, before: visit });
       }
     };
-    let hasWayOut = timeout !== undefined;
-    for (const { terms, connection } of exits) {
-      if (!search.variables.allows(terms, variables)) continue;
-      hasWayOut = true;
-      const changed = search.variables.after(terms, variables);
-      if (connection) follow(connection, changed);
-      else enqueue(search, { ...origin, variables: changed });
-    }
-    if (timeout) follow(timeout, variables);
-    (hasWayOut ? search.exitableInteractions : search.blockedInteractions).add(nodeKey);
+    const open = exits.filter(({ terms }) => search.variables.allows(terms, variables));
+    for (const { terms, connection } of open) leave(connection, search.variables.after(terms, variables));
+    // A time limit leads on without an open exit, too. The terms leave out what the viewer has to do on the stage.
+    const isTimed = interaction.timeoutSeconds >= 0;
+    const mayBeClosed = open.every(
+      ({ exit, terms }) => exit.requiredConditions.length > terms.requiredConditions.length,
+    );
+    if ((timeout && interaction.timeoutSeconds > 0) || (isTimed && mayBeClosed)) leave(timeout, variables);
+    (isTimed || open.length > 0 ? search.exitableInteractions : search.blockedInteractions).add(nodeKey);
     visits.push(...next.reverse());
   }
 }
