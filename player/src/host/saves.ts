@@ -106,7 +106,7 @@ export class Saves {
   }
 
   get #all(): Save[] {
-    const { auto, slots } = this.#game;
+    const { auto, slots } = this.game;
     return auto ? [...slots, auto] : slots;
   }
 
