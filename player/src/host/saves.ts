@@ -71,10 +71,6 @@ export class Saves {
     this.#game = this.#read() ?? NOTHING_SAVED;
   }
 
-  get game(): SavedGame {
-    return this.#catchUp();
-  }
-
   /** Reads the stored saves. Undefined if there are none, or none that are new, or if they can't be read. */
   #read(): SavedGame | undefined {
     try {
@@ -90,7 +86,7 @@ export class Saves {
   }
 
   /** Takes over what a second tab with the same work has saved. Any later write would overwrite that. */
-  #catchUp(): SavedGame {
+  get game(): SavedGame {
     // Where storage can neither be read nor written, another attempt would only repeat the warning.
     const stored = this.#hasFailed && this.#text === null ? undefined : this.#read();
     return (this.#game = stored ?? this.#game);
@@ -98,10 +94,9 @@ export class Saves {
 
   /** Returns what was explored here and in a second tab. */
   keepPlace(explored: Progress, place: SavedPlace | null): Progress {
-    const game = this.#catchUp();
-    const progress = joinProgress(game.progress, explored);
+    const progress = joinProgress(this.game.progress, explored);
     const auto = place && { ...place, id: AUTO_ID, label: '自动存档', savedAt: new Date().toISOString() };
-    this.#write({ ...game, progress, auto });
+    this.#write({ ...this.#game, progress, auto });
     return progress;
   }
 
@@ -138,7 +133,7 @@ export class Saves {
 
   /** Throws when the storage has no room: the viewer must not rely on a save that the next start won't find. */
   create(place: SavedPlace, label = ''): SaveSummary {
-    const { slots } = this.#catchUp();
+    const { slots } = this.game;
     const number = Math.max(0, ...slots.map(({ id }) => Number(id.split('-')[1]) || 0)) + 1;
     const id = `slot-${number}-${Date.now().toString(36)}`;
     const save = { ...place, id, label: label.trim() || `存档 ${number}`, savedAt: new Date().toISOString() };
@@ -149,12 +144,12 @@ export class Saves {
   }
 
   rename(id: string, label: string): void {
-    const { slots } = this.#catchUp();
+    const { slots } = this.game;
     this.#write({ ...this.#game, slots: slots.map((save) => (save.id === id ? { ...save, label } : save)) });
   }
 
   remove(id: string): void {
-    const { auto, slots } = this.#catchUp();
+    const { auto, slots } = this.game;
     this.#write({ ...this.#game, auto: id === AUTO_ID ? null : auto, slots: slots.filter((save) => save.id !== id) });
   }
 
