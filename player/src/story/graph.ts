@@ -104,7 +104,10 @@ export class StoryGraph {
   originNow(interactionId: string, origin?: Origin): Origin | undefined {
     const node = origin && this.find(origin.sceneId);
     if (node?.kind !== 'scene') return this.originOf(interactionId);
-    const find = (handleId?: string) => node.scene.handles.find(({ id }) => id === handleId);
+    const find = (handleId?: string, { scene } = node) => scene.handles.find(({ id }) => id === handleId);
+    // If the author has cut the scene, the exit may be in the half that follows.
+    const half = this.nextNodes(node.id).find((next) => next.kind === 'scene' && find(origin!.handleId, next));
+    if (half && !find(origin!.handleId)) return this.originNow(interactionId, { ...origin!, sceneId: half.id });
     const handle = find(origin!.handleId) ?? find(origin!.handleId && this.originOf(interactionId, node.id)?.handleId);
     return handle ? { ...origin!, handleId: handle.id, time: handleTime(node.scene, handle, origin!.time) } : origin;
   }

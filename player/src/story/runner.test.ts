@@ -413,22 +413,28 @@ test('a saved question stands where the author has moved it since, and so does t
 });
 
 test.each([
-  ['drawn anew', [handle('new', 6)], [buildConnection('b', 'new', 'ask')], 6],
-  ['removed', [], [], 4],
-])('a saved question leads back into the scene that it came from, whose exit was %s', (_, handles, connections, at) => {
-  const work = (exits: Raw[], ways: Raw[]) => {
-    const scenes = [film('a', [handle('in-a', 2)]), film('b', exits)];
-    const interactions = [choice('ask', [output('back')])];
-    return load([buildChapter({ scenes, interactions, connections: [buildConnection('a', 'in-a', 'ask'), ...ways] })]);
-  };
-  const { runner } = play(work([handle('old', 4)], [buildConnection('b', 'old', 'ask')]));
-  runner.start('b');
-  runner.mediaTime(4);
-  const later = play(work(handles, connections)).runner;
-  later.journey.resume(runner.journey.capture()!);
-  later.takeExit('back', 'stage');
-  expect([later.view?.node.id, later.time]).toEqual(['b', at]);
-});
+  ['drawn anew', [handle('new', 6)], [buildConnection('b', 'new', 'ask')], 'b', 6],
+  ['removed', [], [], 'b', 4],
+  ['cut off', [handle('cut', 3)], [buildConnection('b', 'cut', 'b2'), buildConnection('b2', 'old', 'ask')], 'b2', 1],
+])(
+  'a saved question leads back into the scene that it came from, whose exit was %s',
+  (_, handles, connections, id, at) => {
+    const work = (exits: Raw[], ways: Raw[]) => {
+      const scenes = [film('a', [handle('in-a', 2)]), film('b', exits), film('b2', [handle('old', 1)])];
+      const interactions = [choice('ask', [output('back')])];
+      return load([
+        buildChapter({ scenes, interactions, connections: [buildConnection('a', 'in-a', 'ask'), ...ways] }),
+      ]);
+    };
+    const { runner } = play(work([handle('old', 4)], [buildConnection('b', 'old', 'ask')]));
+    runner.start('b');
+    runner.mediaTime(4);
+    const later = play(work(handles, connections)).runner;
+    later.journey.resume(runner.journey.capture()!);
+    later.takeExit('back', 'stage');
+    expect([later.view?.node.id, later.time]).toEqual([id, at]);
+  },
+);
 
 test('a saved question behind another one leads back past the first one, whose exit was drawn anew', () => {
   const work = (exit: string, at: number) => {
