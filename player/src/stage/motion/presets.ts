@@ -30,20 +30,15 @@ const swings = (reach: number): Keyframes => [
   [1, 0],
 ];
 
-const squash: Preset = (strength) => ({
-  scaleX: [
-    [0, 1],
-    [0.3, 1 + 0.14 * strength],
-    [0.6, 1 - 0.06 * strength],
-    [1, 1],
-  ],
-  scaleY: [
-    [0, 1],
-    [0.3, 1 - 0.14 * strength],
-    [0.6, 1 + 0.06 * strength],
-    [1, 1],
-  ],
-});
+/** Leaves the own size, passes it on the way back, and returns. */
+const bounce = (reach: number): Keyframes => [
+  [0, 1],
+  [0.3, 1 + reach],
+  [0.6, 1 - (reach * 3) / 7],
+  [1, 1],
+];
+
+const squash: Preset = (strength) => ({ scaleX: bounce(0.14 * strength), scaleY: bounce(-0.14 * strength) });
 
 const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record<string, Preset> = {
   squash,
