@@ -346,12 +346,11 @@ test.each<[string, ReceiverInput]>([
 ])('a rule that uses up its points last gives one level for each hundred: %s', (_, rule) => {
   const points = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
   const receivers = [{ ...points, ...rule }, on('level up', { ...levelUp, delaySec: 1 })];
-  const { engine } = play({
-    localVariables: [{ name: 'points' }, { name: 'level' }],
-    entities: [{ id: 'e', receivers }],
-  });
+  const stage = { localVariables: [{ name: 'points' }, { name: 'level' }], entities: [{ id: 'e', receivers }] };
+  const { engine } = play(stage);
   engine.setVariable('points', 250);
   for (let second = 0; second < 9; second++) {
+    engine.updateStage(UniversalStageDataSchema.parse(stage));
     engine.updateGlobalVariables({ second });
     vi.advanceTimersByTime(500);
   }

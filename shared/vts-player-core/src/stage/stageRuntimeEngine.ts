@@ -171,9 +171,15 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.notifyStateChange();
   }
 
-  /** Takes an edited stage without starting over. */
+  /** Takes an edited stage without starting over: receivers that have acted don't count as new. */
   updateStage(stage: UniversalStageData): void {
+    const before = new Map(this.entities.map(({ id, receivers }) => [id, receivers]));
+    const held = new Set<RunnableReceiver | undefined>(this.heldReceivers);
     this.stage = stage;
+    this.heldReceivers.clear();
+    for (const { id, receivers = [] } of this.entities)
+      for (const [position, receiver] of receivers.entries())
+        if (held.has(before.get(id)?.[position])) this.heldReceivers.add(receiver);
     this.variables.ensureLocals();
   }
 
