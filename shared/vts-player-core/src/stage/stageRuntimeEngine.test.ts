@@ -357,6 +357,22 @@ test.each<[string, ReceiverInput]>([
   expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
 });
 
+test('a stopwatch whose signal starts itself again stays one, though a rule has started it', () => {
+  const tick = { actionType: 'emit_signal' as const, signalName: 'tick' };
+  const receivers = [
+    { listenSourceType: 'variable' as const, ...when('running', '==', 1), ...tick },
+    on('tick', { delaySec: 1, actions: [add('seconds'), tick] }),
+  ];
+  const { engine } = play({
+    localVariables: [{ name: 'running' }, { name: 'seconds' }],
+    entities: [{ id: 'e', receivers }],
+  });
+  engine.setVariable('running', 1);
+  vi.advanceTimersByTime(60_000);
+  expect(engine.getVariableValue('seconds')).toBe(60);
+  expect(vi.getTimerCount()).toBeLessThan(5);
+});
+
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
   const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
   const { engine } = play(

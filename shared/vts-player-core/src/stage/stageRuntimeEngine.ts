@@ -83,8 +83,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private readonly scheduleDelay = (key: string, delaySec: number, handler: () => void) => {
     if (this.isDisposed) return;
     const { rule, chain } = this;
-    const { isRepeat } = chain;
-    const run = () => chain.run(() => this.runFor(rule, handler), isRepeat);
+    const { repeated } = chain;
+    const run = () => chain.run(() => this.runFor(rule, handler), repeated);
     this.scheduler.setTimeout(key, run, Math.round(delaySec * 1000), this.options.gameClock ? 'gameplay' : 'wall');
   };
 
@@ -304,11 +304,11 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   checkVariableWatchers(): void {
     const held = this.heldReceivers;
     for (const receiver of held) if (!this.isHolding(receiver)) held.delete(receiver);
-    const isCausedByRepeat = this.chain.isRepeat;
+    const isCausedByRepeat = this.chain.repeated !== null;
     const run: ReceiverRunner = (entity, receiver) => {
       if (!isCausedByRepeat || !held.has(receiver)) this.executeReceiverAction(entity, receiver);
     };
-    this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run), true);
+    this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run), new Set());
   }
 
   isOutputEnabled(outputId: string): boolean {
@@ -329,18 +329,19 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   /** In a repeat, receivers that have acted before do only their repeated part, also those that its signals reach. */
   executeReceiverAction(entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void {
-    const isRepeat = this.chain.isRepeat && this.heldReceivers.has(receiver);
-    const part = isRepeat ? repeatedPart(receiver) : receiver;
-    if (this.isDisposed || !part || !this.chain.admitReceiver()) return;
+    const repeated = this.heldReceivers.has(receiver) ? this.chain.repeated : null;
+    const part = repeated ? repeatedPart(receiver) : receiver;
+    if (this.isDisposed || !part || repeated?.has(receiver) || !this.chain.admitReceiver()) return;
     this.heldReceivers.add(receiver);
+    repeated?.add(receiver);
     const rule = receiver.listenSourceType === 'variable' ? { entity, receiver } : undefined;
     const run = () => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard));
-    this.chain.run(() => this.runFor(rule, run), isRepeat);
+    this.chain.run(() => this.runFor(rule, run), repeated);
   }
 
   /** A rule that uses up what it waits for, such as 100 points for each level, acts again until too little is left. */
   private runFor(rule: StageRuntimeEngine['rule'], actions: () => void): void {
-    if (!rule || this.chain.isRepeat) return actions();
+    if (!rule || this.chain.repeated) return actions();
     const { entity, receiver } = rule;
     const before = distancesToEnd(receiver, this.readVariable);
     const ruleAround = this.rule;
@@ -544,7 +545,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onSystemAction: options.onSystemAction,
       onPluginAction: options.onPluginAction,
       // Viewers need to hear only once that an exit is closed.
-      onToast: this.chain.isRepeat ? undefined : options.onToast,
+      onToast: this.chain.repeated ? undefined : options.onToast,
       onPlayAudio: options.onPlayAudio,
     };
   }

@@ -11,21 +11,24 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
-  /** Whether this part comes from a check of the variable receivers: those that have acted before then only repeat. */
-  isRepeat = false;
+  /**
+   * Set if this part comes from a check of the variable receivers: those that have acted before then only repeat. The
+   * set holds those that have done so, and keeps them from repeating each other without end.
+   */
+  repeated: Set<unknown> | null = null;
 
   /** `onCut` is called if receivers were held back, once per outside event. */
   constructor(private readonly onCut: () => void) {}
 
   /** Runs a part of the chain. What it sets off is also a repeat, unless a receiver acts there for the first time. */
-  run(part: () => void, isRepeat = this.isRepeat): void {
-    const isRepeatAround = this.isRepeat;
-    this.isRepeat = isRepeat;
+  run(part: () => void, repeated = this.repeated): void {
+    const repeatedAround = this.repeated;
+    this.repeated = repeated;
     this.depth++;
     try {
       part();
     } finally {
-      this.isRepeat = isRepeatAround;
+      this.repeated = repeatedAround;
       this.depth--;
       if (this.depth === 0) {
         this.receiverRuns = 0;
