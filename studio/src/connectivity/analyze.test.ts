@@ -146,6 +146,16 @@ test.each<[string, number, string[], string[], string?]>([
   },
 );
 
+test('a choice that leads back to itself opens its exits bit by bit', () => {
+  const search = choice('search', [
+    { id: 'look', ...adds('mood', 1) },
+    { id: 'found', ...needs('mood', 2) },
+  ]);
+  const connections = ['a a-end search', 'search option-look search', 'search option-found b'];
+  const snapshot = work({ scenes: [scene('a'), scene('b')], interactions: [search], connections });
+  expect(unreachableEdges(snapshot)).toEqual([]);
+});
+
 test('time that runs out leads on; choices in a ring end', () => {
   const ring = (timeoutSeconds: number) =>
     work({

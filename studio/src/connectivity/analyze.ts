@@ -6,6 +6,7 @@ import {
   pickEntryScene,
   type PloqChapter,
   type PloqConnection,
+  type PloqInteraction,
   type PloqScene,
   type PloqSnapshot,
   resolveSceneVideoUrl,
@@ -43,12 +44,14 @@ export interface ConnectivityResult {
   incomplete: boolean;
 }
 
-/** A moment of play: the start of a scene, or the point at which the viewer comes back to it from an interaction. */
+/** A moment of play: the start of a scene, or the point at which an interaction interrupts it. */
 interface PlayState {
   chapterIndex: number;
   sceneId: string;
   nextHandleIndex: number;
   variables: VariableChanges;
+  /** The interaction that comes now. Without one, the scene plays on. */
+  interactionId?: string | undefined;
 }
 
 interface Search {
@@ -90,10 +93,10 @@ export function* analyzingConnectivity(
     exitableInteractions: new Set(),
   };
   enterChapter(search, 0, new Map());
-  // `playScene` appends further states to this list while it is read.
+  // Each state appends further ones to this list while it is read.
   for (const state of search.states) {
     if (search.budget.incomplete || !consumeBudget(search.budget, maxStates)) break;
-    playScene(search, state);
+    play(search, state);
     yield;
   }
   return yield* summarize(search);
@@ -110,106 +113,64 @@ function enqueue({ states, maxStates, budget }: Search, state: PlayState): void 
   else budget.incomplete = true;
 }
 
-function playScene(search: Search, state: PlayState): void {
-  const { chapterIndex, sceneId, nextHandleIndex, variables } = state;
+function play(search: Search, state: PlayState): void {
+  const { chapterIndex, sceneId, interactionId, nextHandleIndex, variables } = state;
   const chapter = search.snapshot.chapters[chapterIndex];
   if (!chapter) return;
   const graph = getChapterGraph(chapter);
   const scene = graph.scenes.get(sceneId);
   if (!scene) return;
-  const nodeKey = createConnectivityNodeKey(chapterIndex, sceneId);
-  if (!search.reachedNodes.has(nodeKey) && !canPlay(search.snapshot, scene)) {
+  const nodeKey = createConnectivityNodeKey(chapterIndex, interactionId ?? sceneId);
+  if (!interactionId && !search.reachedNodes.has(nodeKey) && !canPlay(search.snapshot, scene)) {
     search.invalidScenes.add(nodeKey);
     return;
   }
-  const stateKey = [nodeKey, nextHandleIndex, fingerprint(variables)].join('\0');
+  const stateKey = [nodeKey, sceneId, nextHandleIndex, fingerprint(variables)].join('\0');
   if (search.seenStates.has(stateKey)) return;
   search.seenStates.add(stateKey);
   search.reachedNodes.add(nodeKey);
+  const interaction = interactionId && graph.interactions.get(interactionId);
+  if (interaction) playInteraction(search, graph, state, interaction);
+  else playScene(search, graph, state, scene);
+}
 
-  const connections = connectionsFrom(graph, sceneId);
+function playScene(search: Search, graph: ChapterGraph, state: PlayState, scene: PloqScene): void {
+  const { chapterIndex, nextHandleIndex, variables } = state;
+  const connections = connectionsFrom(graph, scene.id);
   // The length of the video may be unknown here. Then all the scene's handles count as reached.
   const exits = listSceneExits(scene, connections, sceneLength(scene) ?? Number.MAX_VALUE);
   const next = exits.findIndex(({ connection }, index) => connection && index >= nextHandleIndex);
-  if (next >= 0) return followFromScene(search, graph, state, exits[next]!.connection!, next + 1);
+  if (next >= 0) return follow(search, graph, { ...state, nextHandleIndex: next + 1 }, exits[next]!.connection);
   const defaults =
     nextHandleIndex === 0
       ? connections.filter(({ sourceHandle }) => !scene.handles.some(({ id }) => id === sourceHandle))
       : [];
-  for (const connection of defaults) followFromScene(search, graph, state, connection, 1);
+  for (const connection of defaults) follow(search, graph, { ...state, nextHandleIndex: 1 }, connection);
   if (defaults.length === 0 && scene.endingType === 'victory') enterChapter(search, chapterIndex + 1, variables);
 }
 
-function followFromScene(
-  search: Search,
-  graph: ChapterGraph,
-  { chapterIndex, sceneId, variables }: PlayState,
-  connection: PloqConnection,
-  resumeIndex: number,
-): void {
+function playInteraction(search: Search, graph: ChapterGraph, state: PlayState, interaction: PloqInteraction): void {
+  const { variables } = state;
+  const { exits, timeout } = getWaysOut(graph, interaction);
+  const open = exits.filter(({ terms }) => search.variables.allows(terms, variables));
+  for (const { terms, connection } of open)
+    follow(search, graph, { ...state, variables: search.variables.after(terms, variables) }, connection);
+  // A time limit leads on without an open exit, too. The terms leave out what the viewer has to do on the stage.
+  const isTimed = interaction.timeoutSeconds >= 0;
+  const mayBeClosed = open.every(({ exit, terms }) => exit.requiredConditions.length > terms.requiredConditions.length);
+  if ((timeout && interaction.timeoutSeconds > 0) || (isTimed && mayBeClosed)) follow(search, graph, state, timeout);
+  const nodeKey = createConnectivityNodeKey(state.chapterIndex, interaction.id);
+  (isTimed || open.length > 0 ? search.exitableInteractions : search.blockedInteractions).add(nodeKey);
+}
+
+/** Goes on through a connection, or without one in the scene that the interaction has interrupted. */
+function follow(search: Search, graph: ChapterGraph, state: PlayState, connection: PloqConnection | undefined): void {
+  if (!connection) return enqueue(search, { ...state, interactionId: undefined });
   const { target } = connection;
   search.followed.add(connection);
-  if (graph.scenes.has(target)) {
-    enqueue(search, { chapterIndex, sceneId: target, nextHandleIndex: 0, variables });
-  } else if (graph.interactions.has(target)) {
-    const origin = { chapterIndex, sceneId, nextHandleIndex: resumeIndex };
-    playInteractions(search, graph, origin, { interactionId: target, variables });
-  }
-}
-
-interface Visit {
-  interactionId: string;
-  variables: VariableChanges;
-  /** The interactions passed since the last scene. */
-  before?: Visit;
-}
-
-/** Plays an interaction and those that follow it without a scene between them. */
-function playInteractions(
-  search: Search,
-  graph: ChapterGraph,
-  origin: Omit<PlayState, 'variables'>,
-  first: Visit,
-): void {
-  const { chapterIndex } = origin;
-  const visits = [first];
-  for (let visit = visits.pop(); visit; visit = visits.pop()) {
-    if (!consumeBudget(search.budget, search.maxStates)) return;
-    const { interactionId, variables } = visit;
-    const interaction = graph.interactions.get(interactionId);
-    if (!interaction) continue;
-    const nodeKey = createConnectivityNodeKey(chapterIndex, interactionId);
-    search.reachedNodes.add(nodeKey);
-    if (wasPassed(visit)) continue;
-
-    const { exits, timeout } = getWaysOut(graph, interaction);
-    const next: Visit[] = [];
-    const leave = (connection: PloqConnection | undefined, changed: VariableChanges) => {
-      if (!connection) return enqueue(search, { ...origin, variables: changed });
-      const { target } = connection;
-      search.followed.add(connection);
-      if (graph.scenes.has(target)) {
-        enqueue(search, { chapterIndex, sceneId: target, nextHandleIndex: 0, variables: changed });
-      } else if (graph.interactions.has(target)) {
-        next.push({ interactionId: target, variables: changed, before: visit });
-      }
-    };
-    const open = exits.filter(({ terms }) => search.variables.allows(terms, variables));
-    for (const { terms, connection } of open) leave(connection, search.variables.after(terms, variables));
-    // A time limit leads on without an open exit, too. The terms leave out what the viewer has to do on the stage.
-    const isTimed = interaction.timeoutSeconds >= 0;
-    const mayBeClosed = open.every(
-      ({ exit, terms }) => exit.requiredConditions.length > terms.requiredConditions.length,
-    );
-    if ((timeout && interaction.timeoutSeconds > 0) || (isTimed && mayBeClosed)) leave(timeout, variables);
-    (isTimed || open.length > 0 ? search.exitableInteractions : search.blockedInteractions).add(nodeKey);
-    visits.push(...next.reverse());
-  }
-}
-
-function wasPassed({ interactionId, before }: Visit): boolean {
-  for (let passed = before; passed; passed = passed.before) if (passed.interactionId === interactionId) return true;
-  return false;
+  if (graph.scenes.has(target))
+    enqueue(search, { ...state, interactionId: undefined, sceneId: target, nextHandleIndex: 0 });
+  else if (graph.interactions.has(target)) enqueue(search, { ...state, interactionId: target });
 }
 
 function* summarize(search: Search): Steps<ConnectivityResult> {
