@@ -97,6 +97,10 @@ test('an outside client builds a work beside the author, plays it, looks at it, 
   const { projectRoot } = await client.call<{ projectRoot: string }>('workspace_createProject', { title: '雨夜' });
   const title = page.getByTitle('点击可重命名作品');
   await expect(title).toHaveText('雨夜');
+  const composer = page.locator('.agent-composer textarea');
+  await composer.focus();
+  await client.call('workspace_openProject', { projectRoot });
+  await expect(composer).toBeFocused();
   const renameByHand = async () => {
     await title.click();
     await page.keyboard.type('雨夜的门\n', { delay: 30 });

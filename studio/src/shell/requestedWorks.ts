@@ -27,10 +27,16 @@ export function useRequestedWorks(desktopMode: boolean): void {
     if (!desktopMode || !mcp) return undefined;
     const inOrder = createQueue();
     let underWay = 0;
-    const run = (work: () => Promise<void>) => {
+    const run = (switching: () => Promise<void>) => {
       underWay++;
+      const { work } = openDocument;
+      const field = document.activeElement as HTMLElement | null;
       leaveField();
-      return inOrder(work).finally(() => underWay--);
+      return inOrder(switching).finally(() => {
+        underWay--;
+        // If the work stays open, the author goes on typing.
+        if (openDocument.work === work && document.activeElement === document.body) field?.focus();
+      });
     };
     // Serves an outside client's request, or refuses it while a work is being opened or created.
     const serve = (callId: string, whenBusy: string, work: () => Promise<void>) =>
