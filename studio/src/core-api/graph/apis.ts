@@ -160,7 +160,7 @@ export const graphApis: StudioApiDefinition[] = [
     ...EDIT,
     id: 'graph.createInteraction',
     title: '创建交互节点',
-    description: `在当前或指定章节创建交互节点。每个分支生成一个按钮贴片和一个舞台出口，样式与尺寸在被修改前跟随主题的选项样式；可设置倒计时。条件分支（自动分流）把 timeoutSeconds 设为 0：不问观众，直接走第一个条件成立的分支。建好后用 stage_addOutput 传入分支的 outputId 和 requiredConditions；最后一个分支不设条件，就是“否则”。设计提示：选项之间应有信息、代价或风险上的差别；不改变路线的小互动更适合放在场景中途的时间轴锚点上（interaction_addTimelineHandle）。建好后，倒计时由作者在「节点属性 → 基础 → 超时时间」里修改，工具只能另建交互来替换。${GUIDE_NOTE}`,
+    description: `在当前或指定章节创建交互节点。每个分支生成一个按钮贴片和一个舞台出口，样式与尺寸在被修改前跟随主题的选项样式；可设置倒计时。条件分支（自动分流）把 timeoutSeconds 设为 0：不问观众，直接走第一个条件成立的分支。建好后用 stage_addOutput 传入分支的 outputId、name 和 requiredConditions；最后一个分支不设条件，就是“否则”。设计提示：选项之间应有信息、代价或风险上的差别；不改变路线的小互动更适合放在场景中途的时间轴锚点上（interaction_addTimelineHandle）。建好后，倒计时由作者在「节点属性 → 基础 → 超时时间」里修改，工具只能另建交互来替换。${GUIDE_NOTE}`,
     parameters: z.object({
       chapterIndex,
       label: z.string().describe('交互节点标题'),
