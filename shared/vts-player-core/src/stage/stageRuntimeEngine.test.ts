@@ -357,6 +357,21 @@ test.each<[string, ReceiverInput]>([
   expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
 });
 
+test('a rule that pays for an exit pays once', () => {
+  const exit = { actionType: 'trigger_output' as const, targetOutputId: 'up' };
+  const rule = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
+  const { engine } = play(
+    {
+      localVariables: [{ name: 'points' }],
+      outputs: [{ id: 'up', name: '' }],
+      entities: [{ id: 'e', receivers: [{ ...rule, actions: [add('points', -100), exit] }] }],
+    },
+    { onOutputTriggered: () => engine.setTransportPaused(true) },
+  );
+  engine.setVariable('points', 350);
+  expect(engine.getVariableValue('points')).toBe(250);
+});
+
 test('a stopwatch whose signal starts itself again stays one, though a rule has started it', () => {
   const tick = { actionType: 'emit_signal' as const, signalName: 'tick' };
   const receivers = [

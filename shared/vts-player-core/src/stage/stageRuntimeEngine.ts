@@ -343,6 +343,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private runFor(rule: StageRuntimeEngine['rule'], actions: () => void): void {
     if (!rule || this.chain.repeated) return actions();
     const { entity, receiver } = rule;
+    const { transportPaused } = this;
     const before = distancesToEnd(receiver, this.readVariable);
     const ruleAround = this.rule;
     this.rule = rule;
@@ -352,7 +353,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       this.rule = ruleAround;
     }
     const isNearer = distancesToEnd(receiver, this.readVariable).some((distance, index) => distance < before[index]!);
-    if (!isNearer || !this.isHolding(receiver)) return;
+    // If the actions have taken an exit, the host has stopped the stage.
+    if (!isNearer || !this.isHolding(receiver) || this.transportPaused !== transportPaused) return;
     this.heldReceivers.delete(receiver);
     this.executeReceiverAction(entity, receiver, true);
   }
