@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { rename, stat, truncate, writeFile } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
@@ -183,16 +183,19 @@ test('an animated WebP goes as it is, whatever its name, and a broken film says 
   const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).toBuffer()));
   const animated = sharp(frames, { join: { animated: true } }).webp();
   await writeFile(join(root, 'wave.png'), await animated.toBuffer());
-  const halves = { 'half.mp4': '-g 1 -movflags +faststart', 'half.mkv': '-g 1' };
-  for (const [name, encoding] of Object.entries(halves)) {
-    await film(root, name, 'testsrc=32x32:d=3', encoding);
-    await truncate(join(root, name), (await stat(join(root, name))).size >> 1);
+  const cut = ['half.mp4', 'half.mkv', 'half.avi', 'half.flv', 'damaged.mkv'];
+  for (const name of cut) {
+    await film(root, name, 'testsrc=32x32:d=3', name === 'half.mp4' ? '-g 1 -movflags +faststart' : '-g 1');
+    const content = await readFile(join(root, name));
+    const middle = content.length >> 1;
+    const isHalf = name.startsWith('half');
+    await writeFile(join(root, name), isHalf ? content.subarray(0, middle) : content.fill(4, middle));
   }
-  const { failures, files } = await exported(root, ['wave.png', 'broken.mp4', ...Object.keys(halves)]);
+  const { failures, files } = await exported(root, ['wave.png', 'broken.mp4', ...cut]);
   expect((await sharp(files[0]).metadata()).pages).toBe(2);
   expect(failures).toEqual([
     { relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') },
-    ...Object.keys(halves).map((relativePath) => ({ relativePath, error: expect.stringContaining('应有 3.0 秒') })),
+    ...cut.map((relativePath) => ({ relativePath, error: expect.stringContaining('应有 3.0 秒') })),
   ]);
 });
 

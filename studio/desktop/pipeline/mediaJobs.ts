@@ -239,24 +239,24 @@ export async function transcodeAudio(
     describeFailure: (status, output) => formatFfmpegError('音频转码', status, output),
     cancelToken,
   });
-  const cutOff = result.success && describeCutOff(log, 0, await readSoundLength(inputPath, log));
+  const cutOff = result.success && describeCutOff(log, 0, await readLength(inputPath, log));
   return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
-/** A size in a WAV header that is at least this large counts as a placeholder. */
+/** A size in a WAV or AVI header that is at least this large counts as a placeholder. */
 const UNKNOWN_SIZE = 0x7f_ff_00_00;
 
 /**
  * Length in seconds by the file's header, 0 if that has none. ffmpeg's length counts the time before a late start, and
  * what an Opus file tells players to skip. A cut-off OGG file looks like a shorter recording.
  */
-async function readSoundLength(path: string, log: string): Promise<number> {
+export async function readLength(path: string, log: string): Promise<number> {
   const start = Number(/Duration:.* start: ([\d.]+)/.exec(log)?.[1] ?? 0);
   const head = Buffer.from(await readMediaHeader(path));
   const opus = head.indexOf('OpusHead');
   const skipped = opus < 0 ? 0 : head.readUInt16LE(opus + 10) / 48_000;
   const length = Math.max(0, (parseDurationFromFfmpegOutput(log) ?? 0) - start - skipped);
-  if (!length || !log.includes('Estimating duration')) return length;
+  if (!length || !/Estimating duration|Input #0, avi/.test(log)) return length;
   const size = head.toString('latin1', 0, 4) === 'RIFF' ? head.readUInt32LE(4) : UNKNOWN_SIZE;
   return size < UNKNOWN_SIZE ? (length * size) / (await stat(path)).size : 0;
 }

@@ -132,8 +132,8 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 
 const MISSED_SECONDS = 0.5;
 
-/** What ffmpeg logs for a cut-off film. A whole film can seem cut off too, if an unused track is longer. */
-const CUT_FILM = /: partial file|File ended prematurely|invalid as first byte of an EBML number/;
+/** What ffmpeg logs for a cut-off or damaged film. A whole one can seem cut off too, if an unused track is longer. */
+const CUT_FILM = /: partial file|Packet corrupt|File ended prematurely|\[matroska.*(?:EBML|element)/;
 
 /** Returns an error message if the source is incomplete. ffmpeg converts what there is and reports success. */
 export function describeCutOff(

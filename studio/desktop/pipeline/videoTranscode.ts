@@ -2,6 +2,7 @@
 import type { BuildCancelToken } from './buildCancellation.ts';
 import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators } from './ffmpegProgram.ts';
+import { readLength } from './mediaJobs.ts';
 import {
   holdLastFrame,
   resolutionMaxSide,
@@ -68,7 +69,7 @@ export async function transcodeVideo(
       cancelToken,
       onOutput: onProgress && readProgress(onProgress),
     });
-    const cutOff = result.success && describeCutOff(log, options.tailPadSec);
+    const cutOff = result.success && describeCutOff(log, options.tailPadSec, await readLength(inputPath, log));
     return cutOff ? { ...result, success: false, error: cutOff } : result;
   };
   const first = await run(chosen);
