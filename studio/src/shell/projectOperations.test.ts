@@ -141,7 +141,8 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   unwrittenPresets.add(ofEarlierWork as unknown as PresetFile);
   onTestFinished(() => (unwrittenTexts.clear(), unwrittenPresets.clear()));
   closing.push(closeOpenWork());
-  await vi.waitFor(() => expect(questions()).toHaveLength(2), { timeout: 10_000 });
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(questions()).toHaveLength(2);
   // The text of another work is lost with the window.
   expect(questions().map(({ danger }) => danger)).toEqual([false, true]);
   const others = { 'notes.md': '雨' };
@@ -207,7 +208,8 @@ test.each(['markOutsideChanges', 'writeTextFile'])(
     const hanging = () => new Promise((resolve) => (answer = () => resolve('newer')));
     Object.assign(vantoroDesktop!.project, project, { dropUnwritten: async () => {}, [silent]: hanging });
     const loading = switchTo(async () => null, RAIN);
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce(), { timeout: 6000 });
+    await vi.advanceTimersByTimeAsync(6000);
+    expect(asked).toHaveBeenCalledOnce();
     (asked.mock.calls[0]![1] as unknown as ConfirmDialogProps).onCancel();
     await loading;
     Object.assign(vantoroDesktop!.project, project);
