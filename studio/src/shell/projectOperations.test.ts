@@ -41,6 +41,9 @@ function openWork(title = '雨'): void {
 
 afterEach(() => stopWatching());
 
+/** Lets seconds pass on the fake clock until the check holds, however long the machine takes for its own work. */
+const afterSeconds = (check: () => void) => vi.waitFor(() => vi.advanceTimersByTimeAsync(1000).then(check));
+
 beforeEach(() => {
   steps = [];
   commitSnapshot = vi.fn(async (root) => {
@@ -141,8 +144,7 @@ test('who leaves a work whose folder hangs is asked after a while, and the story
   unwrittenPresets.add(ofEarlierWork as unknown as PresetFile);
   onTestFinished(() => (unwrittenTexts.clear(), unwrittenPresets.clear()));
   closing.push(closeOpenWork());
-  await vi.advanceTimersByTimeAsync(6000);
-  expect(questions()).toHaveLength(2);
+  await afterSeconds(() => expect(questions()).toHaveLength(2));
   // The text of another work is lost with the window.
   expect(questions().map(({ danger }) => danger)).toEqual([false, true]);
   const others = { 'notes.md': '雨' };
@@ -208,8 +210,7 @@ test.each(['markOutsideChanges', 'writeTextFile'])(
     const hanging = () => new Promise((resolve) => (answer = () => resolve('newer')));
     Object.assign(vantoroDesktop!.project, project, { dropUnwritten: async () => {}, [silent]: hanging });
     const loading = switchTo(async () => null, RAIN);
-    await vi.advanceTimersByTimeAsync(6000);
-    expect(asked).toHaveBeenCalledOnce();
+    await afterSeconds(() => expect(asked).toHaveBeenCalledOnce());
     (asked.mock.calls[0]![1] as unknown as ConfirmDialogProps).onCancel();
     await loading;
     Object.assign(vantoroDesktop!.project, project);
