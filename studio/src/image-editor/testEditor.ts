@@ -35,7 +35,8 @@ export function stubEditors() {
       unregisterProjectResolver(projectRoot),
     );
     onTestFinished(() => {
-      session.editor.dispose();
+      // Unsaved layers would else be written during the next test, when the project is gone.
+      void endSession(session);
       localStorage.removeItem(`kestrion.image-editor.lastTab.${relativePath}`);
     });
     return { ...session, close: () => endSession(session) };
