@@ -33,6 +33,14 @@ export function pointOn(element: Element, { clientX, clientY }: ClientPoint): { 
   return isOnTurnedPage(element) ? { x: clientY - top, y: right - clientX } : { x: clientX - left, y: clientY - top };
 }
 
+/** Where a part of an element is on it, also on a page that was turned. */
+export function boxOn(element: Element, part: Element | Range) {
+  const { left, top, right, bottom } = part.getBoundingClientRect();
+  const a = pointOn(element, { clientX: left, clientY: top });
+  const b = pointOn(element, { clientX: right, clientY: bottom });
+  return { left: a.x, right: b.x, top: Math.min(a.y, b.y), bottom: Math.max(a.y, b.y) };
+}
+
 /** How far a pointer has moved along the axes of the page, which may be turned. */
 export function pointerWay(element: Element, from: ClientPoint, to: ClientPoint): { x: number; y: number } {
   const [x, y] = [to.clientX - from.clientX, to.clientY - from.clientY];

@@ -50,6 +50,9 @@ export interface PictureInput {
   systemTexts: StageSystemTexts | undefined;
 }
 
+/** The parts on which the places of all entities depend. */
+const PLACING_PARTS = ['stage', 'width', 'height', 'insets', 'themeLayout', 'backgroundRatio'] as const;
+
 type Placed = StagePlacement & Pick<EntityView, 'entity' | 'held'>;
 type Media = ReturnType<typeof resolveStageEntityMedia>;
 type StageVariables = ReturnType<StageRuntimeEngine['getAllVariables']>;
@@ -122,7 +125,7 @@ export class StagePicture {
   #place(engine: Engine, visible: StageEntity[], input: PictureInput): void {
     const arranged = visible.filter(({ layoutMode }) => layoutMode === 'layout').map(({ id }) => id);
     const isSame =
-      arranged.join('\n') === this.#arranged && this.#input !== undefined && isSameSurface(this.#input, input);
+      arranged.join('\n') === this.#arranged && PLACING_PARTS.every((part) => this.#input?.[part] === input[part]);
     const before = isSame ? this.#placed : new Map<string, Placed>();
     if (isSame && visible.every(({ id }) => before.get(id)?.held === engine.getEntityStateOverride(id))) return;
     this.#input = input;
@@ -142,17 +145,6 @@ export class StagePicture {
       }),
     );
   }
-}
-
-function isSameSurface(a: PictureInput, b: PictureInput): boolean {
-  return (
-    a.stage === b.stage &&
-    a.width === b.width &&
-    a.height === b.height &&
-    a.insets === b.insets &&
-    a.themeLayout === b.themeLayout &&
-    a.backgroundRatio === b.backgroundRatio
-  );
 }
 
 function withHeldLooks(entity: StageEntity, { fontColor, backgroundColor, fontSize }: StageEntityState): StageEntity {

@@ -1,5 +1,5 @@
 import { onMounted, onUnmounted, type ShallowRef } from 'vue';
-import { pointOn } from '../../shell/orientation.ts';
+import { boxOn } from '../../shell/orientation.ts';
 
 const GAP = 12;
 const LEAST_NOTE = 130;
@@ -24,15 +24,6 @@ export function widthBeside(row: Span, options: readonly Span[]): number | undef
   const left = Math.min(...options.map((option) => option.left)) - row.left;
   const width = Math.max(left, right) - 2 * GAP;
   return options.length > 0 && width >= LEAST_NOTE ? width : undefined;
-}
-
-/** A position on the view, which may be rotated. */
-function boxOn(view: Element, part: Element | Range) {
-  const { left, top, right, bottom } = part.getBoundingClientRect();
-  const [a, b] = [pointOn(view, { clientX: left, clientY: top }), pointOn(view, { clientX: right, clientY: bottom })];
-  const xs = [a.x, b.x];
-  const ys = [a.y, b.y];
-  return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) };
 }
 
 /** Moves the controls above the options in their way, since phones have no room beside them. */

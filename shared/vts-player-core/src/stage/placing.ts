@@ -11,7 +11,7 @@ import {
 } from './geometry.ts';
 import type { ControlsRoom } from './question.ts';
 import { presentWithBlock } from './reach/block.ts';
-import { drawnGeometry, type PresentedEntity } from './reach/drawn.ts';
+import { drawnGeometry, type Extent, type PresentedEntity } from './reach/drawn.ts';
 import { bringWithinReach } from './reach/pressables.ts';
 
 /** Computes a stage's boxes. A measured ratio of the background replaces the stored one. */
@@ -29,6 +29,8 @@ export function resolveStageSurface(
 /** The room that a phone's notch and bars take at each edge, and the player's buttons in the upper right corner. */
 export interface StageInsets extends Record<'top' | 'right' | 'bottom' | 'left', number> {
   controls?: ControlsRoom | undefined;
+  /** The text of the question, which the theme's buttons don't cover if it leaves them half of the screen. */
+  question?: Extent | undefined;
 }
 
 const NO_INSETS: StageInsets = { top: 0, right: 0, bottom: 0, left: 0 };
@@ -42,13 +44,14 @@ export function presentOnSurface(
   insets: StageInsets = NO_INSETS,
 ): PresentedEntity[] {
   const { devBox } = surface.boxes;
-  const { beside = 0, below = 0 } = insets.controls ?? {};
+  const { controls: { beside = 0, below = 0 } = {}, question } = insets;
   const room = {
     left: devBox.left + insets.left,
     top: devBox.top + insets.top,
     width: Math.max(1, devBox.width - insets.left - insets.right),
     height: Math.max(1, devBox.height - insets.top - insets.bottom),
     controls: { x: devBox.width - beside / 2, y: below / 2, width: beside, height: below },
+    question: question && question.y + question.height / 2 < devBox.height / 2 ? question : undefined,
   };
   const shown = new Set(arrangedIds);
   const isArranged = ({ id, layoutMode }: StageEntity) => layoutMode === 'layout' && shown.has(id);

@@ -9,7 +9,8 @@ const MOST_COLUMNS = 8;
 
 /**
  * Gives the entities the theme's looks and places. If the block of buttons is too large, it gets the number of columns
- * that fits best, and is squeezed if necessary. If it then lies under the player's buttons, it moves below them.
+ * that fits best, and is squeezed if necessary. If it then lies under the player's buttons or over the question, it moves
+ * below them.
  */
 export function presentWithBlock(
   entities: readonly StageEntity[],
@@ -38,8 +39,9 @@ export function presentWithBlock(
   const { presented, block } = best;
   const size = { width: Math.min(block.width, room.width), height: Math.min(block.height, room.height) };
   const centre = movedInto(room, { ...block, ...size });
-  if (isOver({ ...centre, ...size }, room.controls)) {
-    const top = room.controls.y + room.controls.height / 2;
+  const above = [room.controls, room.question].find((part) => part && isOver({ ...centre, ...size }, part));
+  if (above) {
+    const top = above.y + above.height / 2;
     const below = { ...room, top, height: Math.max(1, room.top + room.height - top) };
     return presentWithBlock(entities, devBox, below, themeLayout, isArranged);
   }

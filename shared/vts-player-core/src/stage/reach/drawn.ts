@@ -49,6 +49,7 @@ export interface Extent extends StagePoint {
 export interface Room extends StageBox {
   /** The corner under the player's own buttons, where viewers can't press. */
   controls: Extent;
+  question?: Extent | undefined;
 }
 
 /** The rectangle that an entity covers, with its rotation. */

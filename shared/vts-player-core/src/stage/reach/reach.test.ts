@@ -172,6 +172,18 @@ test.each<[string, StageEntity[]]>([
   expect(drawnOn(390, 844, entities, { ...insets, controls })).toEqual(drawnOn(390, 844, entities, insets));
 });
 
+test('four choices on a low screen leave the question readable, unless it reaches into the lower half', () => {
+  const insets = { top: 0, right: 0, bottom: 0, left: 0 };
+  const choices = names(4).map(arranged);
+  const drawnUnder = (height: number) =>
+    drawnOn(800, 260, choices, { ...insets, question: { x: 400, y: height / 2, width: 600, height } });
+  for (const { top, bottom } of drawnUnder(60)) {
+    expect(top).toBeGreaterThanOrEqual(60);
+    expect(bottom).toBeLessThanOrEqual(260);
+  }
+  expect(drawnUnder(140)).toEqual(drawnOn(800, 260, choices, insets));
+});
+
 test('a choice of an upright work grows only as high as a finger needs when a phone lies across', () => {
   const choice = sticker('home', 0, 0, { transform: { w: 180 / 390, h: 48 / 844 } });
   const surface = resolveStageSurface({ baseWidth: 390, baseHeight: 844 }, 844, 390);
