@@ -2,7 +2,7 @@ import { onMounted, onUnmounted, type ShallowRef } from 'vue';
 import { boxOn } from '../../shell/orientation.ts';
 
 const GAP = 12;
-const LEAST_NOTE = 130;
+const LEAST_NOTE = 100;
 
 type Band = Pick<DOMRect, 'top' | 'bottom'>;
 type Span = Pick<DOMRect, 'left' | 'right'>;
