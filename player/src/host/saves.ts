@@ -118,10 +118,6 @@ export class Saves {
     return { id, label, savedAt, chapterIndex, sceneId, isAuto: id === AUTO_ID };
   }
 
-  latest(): SaveSummary | null {
-    return this.list()[0] ?? null;
-  }
-
   find(id: string): Save | undefined {
     return this.#all.find((save) => save.id === id);
   }

@@ -70,7 +70,6 @@ export class PreviewPlayer implements Player {
   readonly sounds = { playOnce: this.#command('audio.playSound'), preload: () => undefined };
   readonly saves = {
     list: () => [],
-    latest: () => null,
     rename: this.#command('saves.rename'),
     remove: this.#command('saves.remove'),
   };

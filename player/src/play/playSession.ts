@@ -12,7 +12,7 @@ import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Surface } from '../extensions/surfaces.ts';
 import { insist, reloadPage } from '../host/insist.ts';
 import type { IntentRequest, IntentResult, IntentService } from '../host/intentService.ts';
-import { Saves } from '../host/saves.ts';
+import { type Save, Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
 import { Recorder } from '../media/recorder.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
@@ -93,6 +93,8 @@ export class PlaySession {
   readonly #pluginActions = new Map<string, Record<string, () => unknown>>();
   readonly #entrance: Entrance;
   #isReloading = false;
+  /** The automatic save that this page has written last. */
+  #lastSave: Save | null = null;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.scenery = createScenery(work);
@@ -422,7 +424,8 @@ export class PlaySession {
 
   setVisible(isVisible: boolean): void {
     this.#presentation.setVisible(isVisible);
-    if (!isVisible) this.#save();
+    // If a second tab has saved since, only the next node is saved: closing this one must not take the viewer back.
+    if (!isVisible && this.saves.game.auto === this.#lastSave) this.#save();
   }
 
   /** Takes over the author's edit. The story goes on at the same place, or begins anew if that is gone. */
@@ -496,5 +499,6 @@ export class PlaySession {
     if (!view || lock) return;
     const place = this.#isReloading ? journey.place : journey.continuation();
     journey.progress = this.saves.keepPlace(journey.progress, place);
+    this.#lastSave = this.saves.game.auto;
   }
 }

@@ -154,7 +154,7 @@ function saves(caller: Caller): Context['saves'] {
   };
   return {
     list,
-    latest: () => caller.reach().saves.latest(),
+    latest: () => list()[0] ?? null,
     subscribe: (listener) => caller.listen('saves', () => listener(list())),
     remove: (saveId) => holding(saveId).remove(saveId),
     rename: (saveId, label) => holding(saveId).rename(saveId, String(label)),

@@ -43,7 +43,7 @@ export interface Player {
   readonly media: PlayerExtensionContext['media'];
   readonly recorder: PlayerExtensionContext['audio']['capture'];
   readonly sounds: Pick<SoundDesk, 'playOnce' | 'preload'>;
-  readonly saves: Pick<Saves, 'list' | 'latest' | 'rename' | 'remove'>;
+  readonly saves: Pick<Saves, 'list' | 'rename' | 'remove'>;
   readonly storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** Returns the same object until the story changes, and so does `describeStory`. */
   moment(): Moment;

@@ -505,9 +505,10 @@ test('a work that is open twice keeps the slots and the explored ways of both pa
   expect(progress.visitedNodeIds).toEqual(['a', 'won', 'lost']);
 });
 
-test('a page that was opened first, but begins last, goes on where the viewer left off in the other', async () => {
-  const waiting = open([]);
+test('a page that has only been looked at, or begins last, goes on where the viewer left off in the other', async () => {
+  const [waiting, left] = [open([]), await play([])];
   (await play([])).moves.jump('lost');
+  left.setVisible(false);
   waiting.play();
   expect(waiting.runner.view?.node.id).toBe('lost');
   expect(waiting.runner.journey.progress.visitedNodeIds).toEqual(['a', 'lost']);
