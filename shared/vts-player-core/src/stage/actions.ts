@@ -80,7 +80,10 @@ export function repeatedPart(receiver: RunnableReceiver): RunnableReceiver | und
   const isRepeated = (item: ActionItem) =>
     ['trigger_output', 'emit_signal', 'set_entity_state'].includes(item.actionType ?? '') ||
     (item.actionType === 'plugin_action' && item.pluginId === BOOT_PLUGIN_ID) ||
-    conditionsOf(receiver).some(({ variableName }) => sets(item, variableName));
+    // A switch that turns itself off later would go off too early the next time.
+    (!receiver.delaySec &&
+      !item.delaySec &&
+      conditionsOf(receiver).some(({ variableName }) => sets(item, variableName)));
   if (!receiver.actions?.length) return isRepeated(receiver) ? receiver : undefined;
   const actions = receiver.actions.filter(isRepeated);
   return actions.length > 0 ? { ...receiver, actions } : undefined;

@@ -357,6 +357,23 @@ test.each<[string, ReceiverInput]>([
   expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
 });
 
+test('a light that a rule puts out after three seconds burns as long the next time', () => {
+  const putOut = {
+    actionType: 'modify_variable' as const,
+    delaySec: 3,
+    variableMutation: { variableName: 'lit', operator: 'set' as const, value: 0 },
+  };
+  const rule = { listenSourceType: 'variable' as const, ...when('lit', '==', 1), ...putOut };
+  const { engine } = play({ localVariables: [{ name: 'lit' }], entities: [{ id: 'e', receivers: [rule] }] });
+  const seconds = Array.from({ length: 8 }, (_, second) => {
+    if (second % 4 === 0) engine.setVariable('lit', 1);
+    engine.updateGlobalVariables({ second });
+    vi.advanceTimersByTime(1000);
+    return engine.getVariableValue('lit');
+  });
+  expect(seconds).toEqual([1, 1, 0, 0, 1, 1, 0, 0]);
+});
+
 test('a rule that pays for an exit pays once', () => {
   const exit = { actionType: 'trigger_output' as const, targetOutputId: 'up' };
   const rule = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
