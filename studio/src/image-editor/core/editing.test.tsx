@@ -212,6 +212,18 @@ test('grain is as strong in the preview as in the file', async () => {
   expect(shown! / saved!).toBeCloseTo(1, 0);
 });
 
+test('a rendered preview stays sharp when the window is enlarged', async () => {
+  const { open, files } = stubEditors();
+  files.set('/film/large.png', await testPicture(800, 600));
+  const { editor } = await open('large.png');
+  setActiveTab(editor, 'adjust');
+  editor.change({ adjust: { ...DEFAULT_ADJUST, vignette: 50 } });
+  for (const width of [100, 700]) {
+    fitPictureInto(editor, { width, height: 600 });
+    await expect.poll(() => editor.state.bakedPreview?.width).toBeGreaterThanOrEqual(width);
+  }
+});
+
 test('pixelation and blur keep their size in pixels in small pictures', async () => {
   const ramp = createPen(400, 1);
   for (let x = 0; x < 400; x++) Object.assign(ramp, { fillStyle: `rgb(${x / 2} 0 0)` }).fillRect(x, 0, 1, 1);

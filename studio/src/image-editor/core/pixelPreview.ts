@@ -12,7 +12,9 @@ const MAX_PREVIEW_SIDE = 2048;
 /** The state that the preview depends on. Layers are drawn over it, so moving one needs no new preview. */
 function inputsOf(state: EditorState): unknown[] {
   const { adjust, filterPreset, transform } = state.edit;
-  return [needsPixelPreview(state) && currentImage(state), adjust, filterPreset, transform];
+  // The preview has up to twice the pixels that the screen shows, so it is drawn anew when these have doubled.
+  const doublings = Math.ceil(Math.log2(shownSize(state).width));
+  return [needsPixelPreview(state) && currentImage(state), adjust, filterPreset, transform, doublings];
 }
 
 export function keepPixelPreview(editor: ImageEditor): void {
