@@ -13,10 +13,7 @@ import { paidFeaturePayload } from '../../desktop/bridge/mcp.ts';
 const contextOf = (work: OpenWork) =>
   createStudioExecutionContext(work, { caller: { source: 'agent', id: 'mcp-external', name: 'MCP Client' } });
 
-/**
- * The longest answer to a model, apart from pictures. Many clients refuse more than 25,000 tokens, and a Chinese
- * character may be one.
- */
+/** Pictures don't count. Many clients refuse more than 25,000 tokens, and a Chinese character may be one. */
 const MAX_ANSWER_CHARS = 20_000;
 
 export async function callApi(work: OpenWork, call: McpApiCall): Promise<McpApiAnswer> {

@@ -3,16 +3,16 @@ import { generateDraftBundleId } from '#schema';
 import { notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts';
 import { changePackagingConfig, type PackagingConfig } from '#studio/state/export/packagingConfig.ts';
 
+export const tell = (error: Error): void => void notify('error', error);
+
 export async function askAboutCopy(work: OpenWork, projectRoot: string): Promise<void> {
   const [copy] = await getProjectBridge().findWorkCopies(projectRoot);
   if (!copy || openDocument.work !== work) return;
-  const tell = (error: unknown) => notify('error', errorText(error));
   dialogRegistry.open('builtin.dialog.confirm', {
     title: translate('save.copy.title', '要把这里的作品变成新作品吗？'),
     message: translate(

@@ -3,7 +3,6 @@ import type { PloqMeta } from '#schema';
 import { dismissNotice, notify } from '#studio/components/notice.tsx';
 import { translate } from '#studio/i18n/language.tsx';
 import { isDesktopRuntime } from '#studio/platform/desktopBridge.ts';
-import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { withMeta } from '#studio/state/document/metaEdits.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
@@ -12,7 +11,7 @@ import { browserWorks } from '#studio/state/document/usePloqProject.ts';
 import { parsePloqIntoNewProjectFolder, pickProjectFolder } from '#studio/state/saving/projectFolder.ts';
 import { closeOpenWork, switchTo, switchToFolder } from './switchWork.ts';
 
-const report = (error: unknown) => void notify('error', errorText(error));
+const report = (error: Error) => void notify('error', error);
 
 export function handleOpenProjectFolder(): void {
   const open = async () => {

@@ -7,7 +7,6 @@ import { askAuthor } from '#studio/core-api/askAuthor.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { replyTo, reportOpenWork } from '#studio/mcp/requests.ts';
 import { DISCARD_OFFER_MS, getProjectBridge } from '#studio/platform/desktopBridge.ts';
-import { errorText } from '#studio/platform/errorText.ts';
 import { createQueue } from '#studio/platform/queue.ts';
 import { openDocument } from '#studio/state/document/openWork.ts';
 import { editHistory } from '#studio/state/history/editHistory.ts';
@@ -49,7 +48,7 @@ export function useRequestedWorks(desktopMode: boolean): void {
           );
         return run(() => openNamedFolder(projectRoot, title, switchTo)).then(
           () => isAfterCrash && tellOfCrash(),
-          (error: unknown) => notify('error', errorText(error)),
+          (error: Error) => notify('error', error),
         );
       }),
       mcp.onCreateProject(({ callId, title }) =>

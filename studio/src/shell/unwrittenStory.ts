@@ -1,12 +1,10 @@
 /** Keeps edits on this computer when their folder can't be written, and offers them at the next opening. */
 import { useEffect } from 'react';
 import type { PloqSnapshot } from '#schema';
-import { notify } from '#studio/components/notice.tsx';
 import { markNewerStory } from '#studio/core-api/knownWork.ts';
 import { translate } from '#studio/i18n/language.tsx';
 import { unwrittenPresets } from '#studio/layout/stage/session/presetWrites.ts';
 import { getProjectBridge, type UnwrittenStory } from '#studio/platform/desktopBridge.ts';
-import { errorText } from '#studio/platform/errorText.ts';
 import { dialogRegistry } from '#studio/registries/registries.ts';
 import { prepareChapterTexts } from '#studio/state/bundle/chapterText.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
@@ -16,7 +14,7 @@ import { ingestStory } from '#studio/state/saving/readProject.ts';
 import { projectSaveController } from '#studio/state/saving/saveController.ts';
 import { getSaveStatus, onSaved } from '#studio/state/saving/saveStatus.ts';
 import { unwrittenTexts, unwrittenTextsIn } from '#studio/state/saving/TextFileDraft.ts';
-import { askAboutCopy } from './copiedWork.ts';
+import { askAboutCopy, tell } from './copiedWork.ts';
 
 let stopFollowing = () => {};
 
@@ -79,8 +77,6 @@ async function keepStory(projectRoot: string, story: PloqSnapshot, others: Unwri
   }
   return folder;
 }
-
-const tell = (error: unknown) => void notify('error', errorText(error));
 
 /** Offers kept edits, or else asks about a copied folder. Not both, since a new work id could hide the edits. */
 export function useOpeningQuestions(desktopMode: boolean, projectRoot: string | null): void {

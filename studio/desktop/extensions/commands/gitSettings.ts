@@ -66,10 +66,9 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
     const settings = await list('config', '--local', '--list', '--null');
     if (settings.some((setting) => setting.startsWith('extensions.worktreeconfig')))
       settings.push(...(await list('config', '--worktree', '--list', '--null')));
-    const unknown = settings.filter((setting) => !LFS_FILTER.test(setting)).map((setting) => setting.split('\n')[0]!);
-    const other = unknown.find((name) => !MAY_STAY.test(name));
+    const other = settings.find((setting) => !LFS_FILTER.test(setting) && !MAY_STAY.test(setting.split('\n')[0]!));
     if (other) {
-      const message = `此文件夹的 Git 设置 ${other} 不在已知无害的设置之列，可能会启动其他程序或访问网络，因此没有运行 git`;
+      const message = `此文件夹的 Git 设置 ${other.split('\n')[0]} 不在已知无害的设置之列，可能会启动其他程序或访问网络，因此没有运行 git`;
       throw new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
     }
 
