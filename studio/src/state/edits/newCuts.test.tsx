@@ -7,6 +7,7 @@ import { OpenDocument } from '../document/OpenDocument.ts';
 import { EditHistoryManager } from '../history/EditHistoryManager.ts';
 import { TEST_VIDEO } from '../media/testVideo.ts';
 import { followNewCut } from './newCuts.ts';
+import { updateNodeDataInSnapshot } from './nodes.ts';
 import { scene, story } from './testStory.ts';
 
 test('scenes follow a new cut by themselves, unless an exit would be lost or they may be shorter on purpose', async () => {
@@ -47,4 +48,18 @@ test('scenes follow a new cut by themselves, unless an exit would be lost or the
   opened.work.edit((work) => ({ ...work, resources: longer }));
   await followNewCut(opened.work, 'cut.webm');
   expect(times()[0]).toEqual([4, 4]);
+});
+
+test('a scene that undo gives its former video back has the length of the new cut', async () => {
+  const history = new EditHistoryManager();
+  const opened = new OpenDocument(history);
+  const resources = createEmptyPloqResources();
+  resources.videos.assets.push({ id: 'former.webm', name: '', ossKey: '', url: TEST_VIDEO, createdAt: 0 });
+  const scenes = [scene('film', [1], { videoAssetId: 'former.webm', totalDuration: 1 })];
+  opened.open({ ...story({ scenes }), resources }, null);
+  opened.work.edit((work) => updateNodeDataInSnapshot(work, 'film', { videoAssetId: 'half.mp4' }).nextSnapshot);
+
+  await followNewCut(opened.work, 'former.webm', 1);
+  history.undo();
+  expect(opened.current!.chapters[0]!.scenes[0]).toMatchObject({ videoAssetId: 'former.webm', totalDuration: 2 });
 });

@@ -26,7 +26,7 @@ const inOrder = createQueues();
 
 /**
  * Gives a replaced video's new length to scenes that were as long as the old one, unless exits or loops would be cut
- * short. Asks the author about the other scenes.
+ * short. Scenes that undo brings back later get it, too. Asks the author about the other scenes.
  */
 export const followNewCut = (work: OpenWork, video: string, knownLength = 0): Promise<void> =>
   inOrder(`${work.projectRoot}/${video}`, () => measureAndFollow(work, video, knownLength));
@@ -37,8 +37,8 @@ async function measureAndFollow(work: OpenWork, video: string, knownLength: numb
     isScene(node) && node.totalDuration > 0 && logicalAssetPath(node.videoAssetId) === video;
   const scenes = () => work.current?.chapters.flatMap((chapter) => chapter.scenes.filter(isOfVideo)) ?? [];
   const id = `new-cut:${work.projectRoot}/${video}`;
-  if (scenes().length === 0) return void formerLengths.delete(id);
   const formerLength = formerLengths.get(id) ?? knownLength;
+  if (scenes().length === 0 && formerLength === 0) return;
   formerLengths.set(id, formerLength);
   const measured = await measureSceneVideo(work.current?.resources, work.projectRoot, video);
   const totalDuration = roundVideoDurationSeconds(measured);
