@@ -171,15 +171,13 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.notifyStateChange();
   }
 
-  /** Takes an edited stage without starting over: receivers that have acted don't count as new. */
+  /** Takes an edited stage without starting over: receivers that have acted count as new only if they were edited. */
   updateStage(stage: UniversalStageData): void {
-    const before = new Map(this.entities.map(({ id, receivers }) => [id, receivers]));
-    const held = new Set<RunnableReceiver | undefined>(this.heldReceivers);
     this.stage = stage;
+    const held = new Set([...this.heldReceivers].map((receiver) => JSON.stringify(receiver)));
+    const receivers = this.entities.flatMap((entity) => entity.receivers ?? []);
     this.heldReceivers.clear();
-    for (const { id, receivers = [] } of this.entities)
-      for (const [position, receiver] of receivers.entries())
-        if (held.has(before.get(id)?.[position])) this.heldReceivers.add(receiver);
+    for (const receiver of receivers) if (held.has(JSON.stringify(receiver))) this.heldReceivers.add(receiver);
     this.variables.ensureLocals();
   }
 
