@@ -99,6 +99,8 @@ test('half a sound is refused, but not a whole one that ffmpeg takes for longer'
   const outputs = [...sounds.slice(0, 3), '-movflags', '+faststart', sounds[3]!, '-write_xing', '0', '-q:a', '4'];
   const late = ['-output_ts_offset', '2', 'late.m4a', '-c:a', 'libopus', 'skips.ogg'];
   execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3', ...late], { cwd: projectRoot });
+  const longerTrack = ['-f', 'lavfi', '-i', 'anullsrc=d=9', '-map', '0', '-map', '1', 'tracks.m4a'];
+  execFileSync('ffmpeg', ['-v', 'error', '-i', 'a.wav', ...longerTrack], { cwd: projectRoot });
   const ogg = await readFile(join(projectRoot, 'skips.ogg'));
   const hole = Buffer.from(ogg).fill(0, 5000, ogg.lastIndexOf('OggS'));
   await writeFile(join(projectRoot, 'hole.ogg'), hole);
@@ -106,9 +108,9 @@ test('half a sound is refused, but not a whole one that ffmpeg takes for longer'
   ogg.writeUInt16LE(65_520, 38);
   ogg.writeInt32BE(ogg.readInt32BE(22) ^ 0x07_bc_bf_11, 22);
   await writeFile(join(projectRoot, 'skips.ogg'), ogg);
-  const names = [...sounds, 'guessed.mp3', 'late.m4a', 'skips.ogg', 'hole.ogg', ...(await halve(sounds))];
+  const names = [...sounds, 'guessed.mp3', 'late.m4a', 'tracks.m4a', 'skips.ogg', 'hole.ogg', ...(await halve(sounds))];
   const { failures } = await run(names.map((sourcePath) => ({ sourcePath, mediaKind: 'audio' })));
-  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(7));
+  expect(failures.map(({ sourcePath }) => sourcePath)).toEqual(names.slice(8));
   expect(failures.every(({ error }) => error.includes('文件不完整：应有 6.0 秒'))).toBe(true);
 
   // ffmpeg skips frames of a kind that it doesn't know, such as those with 32 bits.

@@ -132,7 +132,7 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 
 const MISSED_SECONDS = 0.5;
 
-/** What ffmpeg logs for a cut-off or damaged film. A whole one can seem cut off too, if an unused track is longer. */
+/** What ffmpeg logs for a cut-off or damaged film. A whole one can seem cut off too, if other tracks are longer. */
 const CUT_FILM = /: partial file|Packet corrupt|File ended prematurely|\[matroska.*(?:EBML|element)/;
 
 /** Returns an error message if the source is incomplete. ffmpeg converts what there is and reports success. */
@@ -147,6 +147,8 @@ export function describeCutOff(
   const read = Math.max(0, hours! * 3600 + minutes! * 60 + seconds! - tailPadSec);
   if (length - read <= MISSED_SECONDS) return undefined;
   const format = /Audio: (\w+)/.exec(log)?.[1];
+  // Sounds in the containers of films may have chapters or lyrics that last longer.
+  if (read && /Input #0, (?:mov|matroska)/.test(log) && !CUT_FILM.test(log)) return undefined;
   if (!read && format && !CUT_FILM.test(log)) return `无法解码这种格式（${format}），请另存为 MP3 或 WAV 后重新导入。`;
   return `文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
