@@ -56,12 +56,12 @@ export class HandDrag implements EntityDrag {
     if (rebound !== undefined) mover.slideHand(restingHand(field), rebound);
     else if (isTargetReached && snap) mover.slideHand(snap, SNAP_SEC);
     letMove();
-    // An entity that is only touched at its target doesn't arrive again.
-    if (isTargetReached) this.#tell(mover.isAtGoal ? 'snapped' : 'reached_target');
-    else this.#tell(rebound === undefined ? 'idle' : 'rebounding');
-    // A lever that can't be turned back arrives with each touch, or what it does could never be tried again.
+    // An entity that is only touched at its target doesn't arrive again, unless it is a lever that can't be turned back:
+    // what it does could never be tried again.
     const canLeave = draggable.type !== 'rotate' || draggable.radialPivot?.allowReverse !== false;
-    mover.isAtGoal = isTargetReached && rebound === undefined && canLeave;
+    if (isTargetReached) this.#tell(mover.isAtGoal && canLeave ? 'snapped' : 'reached_target');
+    else this.#tell(rebound === undefined ? 'idle' : 'rebounding');
+    mover.isAtGoal = isTargetReached && rebound === undefined;
   }
 
   #tell(phase: StageMotionPhase, before = this.#sample): void {
@@ -75,6 +75,7 @@ export class HandDrag implements EntityDrag {
       currentPos: { x: entity.transform.x + hand.x / box.width, y: entity.transform.y + hand.y / box.height },
       deltaPos: { x: (hand.x - before.hand.x) / box.width, y: (hand.y - before.hand.y) / box.height },
       isTargetReached,
+      isAgain: this.#options.mover.isAtGoal,
     });
   }
 }

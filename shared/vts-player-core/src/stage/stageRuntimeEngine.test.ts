@@ -405,6 +405,30 @@ test('a stopwatch whose signal starts itself again stays one, though a rule has 
   expect(vi.getTimerCount()).toBeLessThan(5);
 });
 
+test('a lever that is touched again at its target counts once, and tries again what was locked', () => {
+  const exit = { actionType: 'trigger_output' as const, targetOutputId: 'door' };
+  const { engine, entity } = play(
+    {
+      localVariables: [{ name: 'pulls' }, { name: 'keys' }],
+      outputs: [{ id: 'door', name: '', requiredConditions: [{ variableName: 'keys', operator: '==', value: 1 }] }],
+      entities: [
+        {
+          id: 'lever',
+          emitters: [{ event: 'drag_reach_target', signalName: 'pulled', mutation: { variableName: 'pulls' } }],
+          receivers: [on('pulled', { actions: [sound('clunk'), exit] })],
+        },
+      ],
+    },
+    { onLog: undefined, onToast: undefined },
+  );
+  const arrive = (isAgain: boolean) =>
+    engine.handleEntityMotionStream(entity('lever'), { phase: 'reached_target', isAgain });
+  arrive(false);
+  engine.setVariable('keys', 1);
+  arrive(true);
+  expect([engine.getVariableValue('pulls'), events]).toEqual([1, ['clunk', 'output door']]);
+});
+
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
   const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
   const { engine } = play(

@@ -368,7 +368,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       gesture,
       allEntities: this.entities,
       onEmitSignal: (signal) => this.emitSignal(signal, entity.name),
-      onMutation: this.mutateVariable,
+      onMutation: this.chain.repeated ? () => undefined : this.mutateVariable,
       onTakeoverAnimation: this.options.onTakeoverAnimation,
       onScheduleDelay: this.scheduleDelay,
       onLog: this.options.onLog,
@@ -394,7 +394,9 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       payload,
       allEntities: this.entities,
       onTakeoverAnimation: this.options.onTakeoverAnimation,
-      onReachTarget: () => this.handleEntityGesture(entity, 'drag_reach_target'),
+      // An arrival counts once. Later ones only try again what was locked.
+      onReachTarget: () =>
+        this.chain.run(() => this.handleEntityGesture(entity, 'drag_reach_target'), payload.isAgain ? new Set() : null),
       onRelease: () => this.handleEntityGesture(entity, 'drag_release'),
     });
   }

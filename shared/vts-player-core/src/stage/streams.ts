@@ -15,6 +15,8 @@ export interface StageMotionPayload {
   currentPos?: { x: number; y: number };
   deltaPos?: { x: number; y: number };
   isTargetReached?: boolean;
+  /** Whether the entity has been at its target since an earlier drag. */
+  isAgain?: boolean;
   remainingSec?: number;
   totalSec?: number;
 }
