@@ -118,10 +118,10 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     const { root, git, run } = await repository({});
     const link = (holder: string, name: string) =>
       git('-C', holder, 'update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},${name}`);
-    for (const name of ['in', 'de\tep', 'other/in']) await git('init', name);
+    for (const name of ['in', 'de\tep', 'other\r/in']) await git('init', name);
     await link('.', 'in');
-    await git('-C', 'other/in', 'config', 'other.setting', 'x');
-    await expect(run('git --work-tree=other status')).rejects.toThrow('other.setting');
+    await git('-C', 'other\r/in', 'config', 'other.setting', 'x');
+    await expect(run('git --work-tree=other\r status')).rejects.toThrow('other.setting');
 
     await link('in', 'de\tep');
     await git('-C', 'in', 'config', 'core.worktree', '../..');
@@ -129,9 +129,9 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     await expect(run('git status')).rejects.toThrow('deep.setting');
 
     const unreadable = Buffer.from(`160000 ${'1'.repeat(40)}\t\xff\0`, 'latin1');
-    await execa('git', ['update-index', '-z', '--index-info'], { cwd: join(root, 'other/in'), input: unreadable });
-    await git('-C', 'other/in', 'config', '--unset', 'other.setting');
-    await expect(run('git -C other/in status')).rejects.toThrow('无法确认');
+    await execa('git', ['update-index', '-z', '--index-info'], { cwd: join(root, 'other\r/in'), input: unreadable });
+    await git('-C', 'other\r/in', 'config', '--unset', 'other.setting');
+    await expect(run('git -C other\r/in status')).rejects.toThrow('无法确认');
 
     await cp(join(root, '.git'), root, { recursive: true });
     await git('config', '--file', 'config', 'bare.setting', 'x');

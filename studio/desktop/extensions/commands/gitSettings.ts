@@ -46,17 +46,18 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
   const program = findOnSearchPath(process.platform === 'win32' ? 'git.exe' : 'git')!;
   const { execa } = await import('execa');
   const seen = new Set<string>();
+  // The names of folders may end with a line break themselves.
+  const asPrinted = { env, extendEnv: false, reject: false, stripFinalNewline: false };
 
   /** Checks one repository, then the submodules in it, since git obeys their settings too. */
   async function look(options: string[], folder: string): Promise<void> {
     const ask = (...query: string[]) =>
-      execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, env, extendEnv: false, reject: false });
+      execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, ...asPrinted });
     const { stdout: repository, failed: isNone } = await ask('rev-parse', '--absolute-git-dir');
     const { stdout: top } = await ask('rev-parse', '--show-toplevel');
     // Both paths are needed, since one repository can have several work trees.
-    const place = `${repository}\n${top}`;
-    if (isNone || seen.has(place)) return;
-    seen.add(place);
+    if (isNone || seen.has(repository + top)) return;
+    seen.add(repository + top);
     const unsure = new SandboxCommandError('COMMAND_NOT_ALLOWED', '无法确认此文件夹的 Git 设置不会启动其他程序');
     const list = async (...query: string[]) => {
       const { stdout, failed } = await ask(...query);
@@ -75,7 +76,7 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
     if (!top) return;
     const files = await list('ls-files', '--stage', '--full-name', '-z', ':/');
     for (const file of files.filter((line) => line.startsWith('160000 '))) {
-      const repository = join(top, file.slice(file.indexOf('\t') + 1));
+      const repository = join(top.slice(0, -1), file.slice(file.indexOf('\t') + 1));
       // A name that isn't UTF-8 can't be opened here.
       if (repository.includes('\uFFFD')) throw unsure;
       // Git uses "--git-dir" for submodules itself, and so doesn't ask who owns them.
