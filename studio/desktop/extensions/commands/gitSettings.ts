@@ -27,10 +27,7 @@ const MAY_STAY = new RegExp(`^(?:${[
 const LFS_FILTER =
   /^filter\.lfs\.(?:required\ntrue|(?:clean|smudge|process)\ngit-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?)$/;
 
-/**
- * Arguments that switch off hooks and the program that watches files. The last two keep git out of submodules that
- * weren't checked.
- */
+/** Switches off hooks and the program that watches files. The last two keep git out of unchecked submodules. */
 export const HARMLESS_GIT = [
   'core.hooksPath=/dev/null',
   'core.fsmonitor=false',
@@ -47,12 +44,12 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
   const { execa } = await import('execa');
   const seen = new Set<string>();
   // The names of folders may end with a line break themselves.
-  const asPrinted = { env, extendEnv: false, reject: false, stripFinalNewline: false };
+  const exact = { env, extendEnv: false, reject: false, stripFinalNewline: false };
 
   /** Checks one repository, then the submodules in it, since git obeys their settings too. */
   async function look(options: string[], folder: string): Promise<void> {
     const ask = (...query: string[]) =>
-      execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, ...asPrinted });
+      execa(program, [...HARMLESS_GIT, ...options, ...query], { cwd: folder, ...exact });
     const { stdout: repository, failed: isNone } = await ask('rev-parse', '--absolute-git-dir');
     const { stdout: top } = await ask('rev-parse', '--show-toplevel');
     // Both paths are needed, since one repository can have several work trees.
