@@ -676,9 +676,7 @@ test('a conversation that a sync brings is listed, and one whose file is held fo
   await finishLastWrites();
   expect(disk.get(file)).toMatch(/一.*二/);
   read.mockRestore();
-  await expect
-    .poll(() => messages().map(({ text }) => text), { timeout: 5000 })
-    .toEqual(['一', '甲', '二', '乙', '三']);
+  await expect.poll(() => messages().map(({ text }) => text)).toEqual(['一', '甲', '二', '乙', '三']);
 });
 
 test('a conversation that went on elsewhere while its work was closed here goes on from there', async () => {
