@@ -50,8 +50,12 @@ export function withRoomForTexts(
   screenWidth: number,
 ): InteractionLayout {
   const layout = themeLayout ?? DEFAULT_INTERACTION_LAYOUT;
-  const { optionWidth, optionHeight, optionsPerRow, optionMaxWidth, optionLineClamp, optionFontSize } = layout;
-  const hasOwnWay = optionWidth <= 0 || optionHeight <= 0 || optionLineClamp > 0;
+  const { optionHeight, optionsPerRow, optionMaxWidth, optionLineClamp, optionFontSize } = layout;
+  const { optionsSizing, optionMargin, overlayPadding } = layout;
+  const hasOwnWay = layout.optionWidth <= 0 || optionHeight <= 0 || optionLineClamp > 0;
+  const columns = Math.min(optionsPerRow || choices.length, choices.length);
+  const share = Math.max(1, (screenWidth - 2 * overlayPadding - (columns - 1) * optionMargin) / columns);
+  const optionWidth = optionsSizing === 'percent' ? Math.min(share, optionMaxWidth || share) : layout.optionWidth;
   const labels = choices
     .map((choice) => resolveStickerVisual(choice, layout))
     .filter(({ backgroundType }) => backgroundType !== 'image');
@@ -67,7 +71,6 @@ export function withRoomForTexts(
   };
   if (hasOwnWay || labels.every(fits)) return layout;
 
-  const columns = Math.min(optionsPerRow || choices.length, choices.length);
   const most = Math.min((MOST_WIDTH.part * screenWidth) / columns, MOST_WIDTH.letters * optionFontSize);
   const longest = Math.max(...labels.map(({ text, fontSize, padding = 8 }) => lengthOf(text) * fontSize + 4 * padding));
   const width = Math.max(optionWidth, Math.min(most, longest, optionMaxWidth || most));

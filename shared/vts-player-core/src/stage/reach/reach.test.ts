@@ -110,6 +110,17 @@ test('a choice that is too long for the theme’s buttons makes them wider, and 
   expect(drawnOn(360, 640, pair, undefined, { optionsPerRow: 2 })).toEqual(drawnOn(360, 640, pair));
 });
 
+test('long choices that share a row’s width are as high as their lines need on each screen', () => {
+  const row = names(3).map((name) => arranged(`${name}: ask the keeper where he was`));
+  const heightOn = (width: number, height: number) => {
+    const [first] = drawnOn(width, height, row, undefined, { optionsPerRow: 3, optionsSizing: 'percent' });
+    return first!.bottom - first!.top;
+  };
+  // On a phone, each has 90 px for some 300 px of text.
+  expect(heightOn(390, 844)).toBeGreaterThan(4 * 17);
+  expect(heightOn(1920, 1080)).toBe(48);
+});
+
 test('choices stay on a phone’s screen when their padding is as wide as the theme’s buttons', () => {
   const row = names(4).map((name) => ({ ...arranged(name), styleInherit: true }));
   const layout = { optionsPerRow: 4, optionWidth: 100, optionPadding: 50 };
