@@ -1,4 +1,4 @@
-import { chmod, cp, symlink } from 'node:fs/promises';
+import { chmod, cp, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
 import { describe, expect, test, vi } from 'vitest';
@@ -136,6 +136,16 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     await cp(join(root, '.git'), root, { recursive: true });
     await git('config', '--file', 'config', 'bare.setting', 'x');
     await expect(run('git --bare log')).rejects.toThrow('bare.setting');
+  });
+
+  test('a repository that has taken a file’s place counts before a commit adds it', async () => {
+    const { root, git, run } = await repository({});
+    await git('add', 'ran');
+    await rm(join(root, 'ran'));
+    await git('init', 'ran');
+    await git('-C', 'ran', 'config', 'inner.setting', 'x');
+    await expect(run('git commit -a --dry-run')).rejects.toThrow('inner.setting');
+    expect((await run('git status')).code).toBe(0);
   });
 
   test('git runs no program that lies there, and asks no server', async () => {

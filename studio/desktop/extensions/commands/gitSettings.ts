@@ -72,8 +72,10 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
 
     if (!top) return;
     const files = await list('ls-files', '--stage', '--full-name', '-z', ':/');
-    for (const file of files.filter((line) => line.startsWith('160000 '))) {
-      const repository = join(top.slice(0, -1), file.slice(file.indexOf('\t') + 1));
+    const inner = files.filter((line) => line.startsWith('160000 ')).map((line) => line.slice(line.indexOf('\t') + 1));
+    // "git commit -a" looks into a repository that has taken a file's place, since it adds that one first.
+    if (args.includes('commit')) inner.push(...(await list('ls-files', '--modified', '--full-name', '-z', ':/')));
+    for (const repository of inner.map((path) => join(top.slice(0, -1), path))) {
       // A name that isn't UTF-8 can't be opened here.
       if (repository.includes('\uFFFD')) throw unsure;
       // Git uses "--git-dir" for submodules itself, and so doesn't ask who owns them.
