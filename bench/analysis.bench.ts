@@ -21,6 +21,7 @@ function buildTangle(): PloqSnapshot {
     outputs: counters.map((variableName, way) => ({
       id: `way-${way}`,
       name: variableName,
+      requiredConditions: [{ variableName, operator: '<', value: SCENES }],
       variableEffects: [{ variableName, operator: '+', value: 1 }],
     })),
   };

@@ -45,6 +45,7 @@ function work(...chapters: { scenes: Raw[]; interactions?: Raw[]; connections: s
         importantInfo: [
           { name: 'hp', displayName: 'hp', initialValue: 1 },
           { name: 'mood', displayName: 'mood', initialValue: 0, max: 3 },
+          { name: 'never-asked', displayName: '', initialValue: 0 },
         ],
         props: [],
       },
@@ -146,14 +147,14 @@ test.each<[string, number, string[], string[], string?]>([
   },
 );
 
-test('a choice that leads back to itself opens its exits bit by bit', () => {
+test.each(['search', 'a'])('a choice that leads back to "%s" and counts opens its exits bit by bit', (back) => {
   const search = choice('search', [
-    { id: 'look', ...adds('mood', 1) },
-    { id: 'found', ...needs('mood', 2) },
+    { id: 'look', variableEffects: [...adds('hp', 1).variableEffects, ...adds('never-asked', 1).variableEffects] },
+    { id: 'found', ...needs('hp', 4) },
   ]);
-  const connections = ['a a-end search', 'search option-look search', 'search option-found b'];
-  const snapshot = work({ scenes: [scene('a'), scene('b')], interactions: [search], connections });
-  expect(unreachableEdges(snapshot)).toEqual([]);
+  const connections = ['a a-end search', `search option-look ${back}`, 'search option-found b', 'lost lost-end b'];
+  const snapshot = work({ scenes: ['a', 'b', 'lost'].map((id) => scene(id)), interactions: [search], connections });
+  expect(unreachableEdges(snapshot)).toEqual(['lost b']);
 });
 
 test('time that runs out leads on; choices in a ring end', () => {
@@ -189,7 +190,12 @@ test('a victory opens the next chapter; only a scene whose video is lost ends th
 test('nothing is called unreachable before all is explored', () => {
   const counting = work({
     scenes: [scene('a'), scene('b'), scene('c')],
-    interactions: [choice('x', [{ id: 'again', ...adds('hp', 1) }])],
+    interactions: [
+      choice('x', [
+        { id: 'again', ...adds('hp', 1) },
+        { id: 'pay', ...adds('hp', -1), ...needs('hp', 2) },
+      ]),
+    ],
     connections: ['a a-end x', 'x option-again a', 'b b-end c'],
   });
   expect(analyzeConnectivity(counting)).toMatchObject({ incomplete: true, unreachableNodeKeys: ['0\0b', '0\0c'] });

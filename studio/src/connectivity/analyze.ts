@@ -81,7 +81,7 @@ export function* analyzingConnectivity(
 ): Steps<ConnectivityResult> {
   const search: Search = {
     snapshot,
-    variables: new ChangingVariables(snapshot.variables),
+    variables: new ChangingVariables(snapshot),
     maxStates,
     budget: { used: 0, incomplete: false },
     states: [],

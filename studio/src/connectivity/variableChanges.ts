@@ -1,41 +1,53 @@
-import type { PloqVariable, PloqVariablesFile, VariableValue } from '#schema';
+import type { PloqSnapshot, VariableValue } from '#schema';
 import {
   clampVariables,
   computeOptionEffects,
   createInitialVars,
+  getChapterGraph,
+  getWaysOut,
+  groupBy,
   isOptionEnabled,
   storyVariableKey,
   type StoryVariables,
+  type VariableLimits,
   type WayByExit,
 } from '#core';
 
 /** The variables whose values differ from those at the beginning of the story. */
 export type VariableChanges = ReadonlyMap<string, VariableValue>;
 
+type Terms = WayByExit['terms'];
+
+const keyOf = ({ variableName }: { variableName: string }): string => storyVariableKey(variableName);
+
 /** Applies conditions and effects while a search follows the story. Keeps only changed values, to save memory. */
 export class ChangingVariables {
   readonly #initial: StoryVariables;
-  readonly #declared: ReadonlyMap<string, PloqVariable>;
+  /** The limits of the variables that conditions ask for. No other variable decides where a viewer can go. */
+  readonly #limits: ReadonlyMap<string, VariableLimits>;
   /** Variables that start outside their limits. The next choice clamps them. */
   readonly #beyond: readonly string[];
 
-  constructor(file: PloqVariablesFile) {
+  constructor({ chapters, variables: file }: PloqSnapshot) {
     this.#initial = createInitialVars(file);
-    this.#declared = new Map(file.importantInfo.map((variable) => [variable.name, variable]));
     const clamped = clampVariables(file, this.#initial);
-    this.#beyond = [...clamped.keys()].filter((name) => clamped.get(name) !== this.#initial.get(name));
+    const terms = chapters.flatMap((chapter) =>
+      chapter.interactions.flatMap((node) => getWaysOut(getChapterGraph(chapter), node).exits.map((way) => way.terms)),
+    );
+    this.#limits = limitByConditions(file.importantInfo, terms);
+    this.#beyond = [...this.#limits.keys()].filter((name) => clamped.get(name) !== this.#initial.get(name));
   }
 
-  allows({ requiredConditions }: WayByExit['terms'], changes: VariableChanges): boolean {
-    const names = requiredConditions.map(({ variableName }) => storyVariableKey(variableName));
-    return isOptionEnabled({ requiredConditions }, this.#valuesOf(names, changes));
+  allows({ requiredConditions }: Terms, changes: VariableChanges): boolean {
+    return isOptionEnabled({ requiredConditions }, this.#valuesOf(requiredConditions.map(keyOf), changes));
   }
 
   /** The changes after the viewer has taken an exit. */
-  after({ variableEffects }: WayByExit['terms'], changes: VariableChanges): VariableChanges {
-    const names = [...variableEffects.map(({ variableName }) => storyVariableKey(variableName)), ...this.#beyond];
+  after(terms: Terms, changes: VariableChanges): VariableChanges {
+    const variableEffects = terms.variableEffects.filter((effect) => this.#limits.has(keyOf(effect)));
+    const names = [...variableEffects.map(keyOf), ...this.#beyond];
     if (names.length === 0) return changes;
-    const importantInfo = names.flatMap((name) => this.#declared.get(name) ?? []);
+    const importantInfo = names.map((name) => this.#limits.get(name)!);
     const values = computeOptionEffects(this.#valuesOf(names, changes), { variableEffects });
     const next = new Map(changes);
     for (const [name, value] of clampVariables({ importantInfo }, values)) {
@@ -53,4 +65,28 @@ export class ChangingVariables {
       }),
     );
   }
+}
+
+/**
+ * Stops variables that only rise or only fall one step past the last value that a condition asks for. Otherwise a choice
+ * that counts tries would keep the search going for ever.
+ */
+function limitByConditions(declared: readonly VariableLimits[], terms: readonly Terms[]): Map<string, VariableLimits> {
+  const conditions = terms.flatMap(({ requiredConditions }) => requiredConditions);
+  const effects = groupBy(
+    terms.flatMap(({ variableEffects }) => variableEffects),
+    keyOf,
+  );
+  const limits = [...groupBy(conditions, keyOf)].map(([name, asked]): [string, VariableLimits] => {
+    const { min = -Infinity, max = Infinity } = declared.find((variable) => variable.name === name) ?? {};
+    const values = asked.map(({ value }) => Number(value) || 0);
+    const steps = (effects.get(name) ?? []).flatMap(({ operator, value }) => {
+      if (operator === '=') return [];
+      return operator === '+' ? Number(value) : operator === '-' ? -Number(value) : NaN;
+    });
+    const low = steps.every((step) => step <= 0) ? Math.min(...values) - 1 : min;
+    const high = steps.every((step) => step >= 0) ? Math.max(...values) + 1 : max;
+    return [name, { name, min: Math.max(min, low), max: Math.min(max, high) }];
+  });
+  return new Map(limits);
 }

@@ -1,4 +1,4 @@
-import type { PloqVariableEffect, PloqVariablesFile, VariableValue } from '#schema';
+import type { PloqVariable, PloqVariableEffect, PloqVariablesFile, VariableValue } from '#schema';
 import { storyVariableKey, type StoryVariables } from './conditions.ts';
 
 export function createInitialVars(
@@ -28,9 +28,11 @@ export function computeOptionEffects(
   return variables;
 }
 
+export type VariableLimits = Pick<PloqVariable, 'name' | 'min' | 'max'>;
+
 /** Brings numbers within the bounds that the author set. Returns the same map if nothing changes. */
 export function clampVariables(
-  { importantInfo }: Pick<PloqVariablesFile, 'importantInfo'>,
+  { importantInfo }: { importantInfo: readonly VariableLimits[] },
   variables: StoryVariables,
 ): StoryVariables {
   const beyond = importantInfo.flatMap(({ name, min = -Infinity, max = Infinity }) => {
