@@ -12,7 +12,7 @@ import type { PlaybackRequest } from '../extensions/sdk/player.ts';
 import type { Surface } from '../extensions/surfaces.ts';
 import { insist, reloadPage } from '../host/insist.ts';
 import type { IntentRequest, IntentResult, IntentService } from '../host/intentService.ts';
-import { type Save, Saves } from '../host/saves.ts';
+import { Saves } from '../host/saves.ts';
 import type { Work } from '../host/work.ts';
 import { Recorder } from '../media/recorder.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
@@ -93,8 +93,8 @@ export class PlaySession {
   readonly #pluginActions = new Map<string, Record<string, () => unknown>>();
   readonly #entrance: Entrance;
   #isReloading = false;
-  /** The automatic save that this page has written last. */
-  #lastSave: Save | null = null;
+  /** When this page has last written the automatic save. */
+  #savedAt: string | undefined;
 
   constructor(work: Work, host: SessionHost, options: SessionOptions = {}) {
     this.scenery = createScenery(work);
@@ -425,7 +425,7 @@ export class PlaySession {
   setVisible(isVisible: boolean): void {
     this.#presentation.setVisible(isVisible);
     // If a second tab has saved since, only the next node is saved: closing this one must not take the viewer back.
-    if (!isVisible && this.saves.game.auto === this.#lastSave) this.#save();
+    if (!isVisible && this.saves.game.auto?.savedAt === this.#savedAt) this.#save();
   }
 
   /** Takes over the author's edit. The story goes on at the same place, or begins anew if that is gone. */
@@ -499,6 +499,6 @@ export class PlaySession {
     if (!view || lock) return;
     const place = this.#isReloading ? journey.place : journey.continuation();
     journey.progress = this.saves.keepPlace(journey.progress, place);
-    this.#lastSave = this.saves.game.auto;
+    this.#savedAt = this.saves.game.auto?.savedAt;
   }
 }

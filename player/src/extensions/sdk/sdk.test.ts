@@ -500,8 +500,12 @@ test('a work that is open twice keeps the slots and the explored ways of both pa
   first.moves.jump('lost');
   first.moves.createSave('第一页');
   first.moves.jump('a');
-  const { slots, progress } = open([]).saves.game;
-  expect(slots.map(({ label }) => label)).toEqual(['第一页', '第二页']);
+  const { saves } = open([]);
+  saves.rename(saves.game.slots[0]!.id, '第三页');
+  first.runner.mediaTime(0.5);
+  first.setVisible(false);
+  const { auto, slots, progress } = saves.game;
+  expect([auto?.time, ...slots.map(({ label }) => label)]).toEqual([0.5, '第三页', '第二页']);
   expect(progress.visitedNodeIds).toEqual(['a', 'won', 'lost']);
 });
 
