@@ -431,8 +431,12 @@ test.each([
     runner.mediaTime(4);
     const later = play(work(handles, connections)).runner;
     later.journey.resume(runner.journey.capture()!);
-    later.takeExit('back', 'stage');
-    expect([later.view?.node.id, later.time]).toEqual([id, at]);
+    // In the simulator the author may edit while the question is open.
+    runner.update(work(handles, connections));
+    for (const each of [later, runner]) {
+      each.takeExit('back', 'stage');
+      expect([each.view?.node.id, each.time]).toEqual([id, at]);
+    }
   },
 );
 

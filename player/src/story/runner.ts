@@ -172,7 +172,9 @@ export class StoryRunner {
     const node = view && this.graph.find(view.node.id);
     if (!node || node.kind !== (view.kind === 'interaction' ? 'interaction' : 'scene')) return false;
     if (node.kind === 'interaction') {
-      this.view = { kind: 'interaction', node, background: chooseBackground(this.graph, node, this.#entry.origin) };
+      const origin = this.graph.originNow(node.id, this.#entry.origin);
+      this.#entry = { ...this.#entry, origin };
+      this.view = { kind: 'interaction', node, background: chooseBackground(this.graph, node, origin) };
       return true;
     }
     this.view = view.kind === 'ending' ? { ...view, node } : { kind: 'scene', node, startAt: this.time };
