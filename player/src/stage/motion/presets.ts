@@ -10,72 +10,51 @@ import {
 
 const STRENGTHS: Partial<Record<string, number>> = { subtle: 0.5, normal: 1, strong: 1.6, intense: 2.4 };
 
-type Keyframes = [progress: number, value: number][];
+/** Values by progress, from 0 to 1. */
+type Keyframes = Record<number, number>;
 type Channels = Partial<Record<StageMotionChannel, Keyframes>>;
 type Preset = (strength: number, params: StageAnimationParams) => Channels;
 
-const straight = (from: number, to: number): Keyframes => [
-  [0, from],
-  [1, to],
-];
-
 /** Swings that grow weaker towards the end. */
-const swings = (reach: number): Keyframes => [
-  [0, 0],
-  [0.15, -reach],
-  [0.35, reach * 0.85],
-  [0.55, -reach * 0.55],
-  [0.75, reach * 0.3],
-  [0.9, -reach * 0.12],
-  [1, 0],
-];
+const swings = (reach: number): Keyframes => ({
+  0: 0,
+  0.15: -reach,
+  0.35: reach * 0.85,
+  0.55: -reach * 0.55,
+  0.75: reach * 0.3,
+  0.9: -reach * 0.12,
+  1: 0,
+});
 
-/** Leaves the own size, passes it on the way back, and returns. */
-const bounce = (reach: number): Keyframes => [
-  [0, 1],
-  [0.3, 1 + reach],
-  [0.6, 1 - (reach * 3) / 7],
-  [1, 1],
-];
-
-const squash: Preset = (strength) => ({ scaleX: bounce(0.14 * strength), scaleY: bounce(-0.14 * strength) });
+const squash: Preset = (strength) => ({
+  scaleX: { 0: 1, 0.3: 1 + 0.14 * strength, 0.6: 1 - 0.06 * strength, 1: 1 },
+  scaleY: { 0: 1, 0.3: 1 - 0.14 * strength, 0.6: 1 + 0.06 * strength, 1: 1 },
+});
 
 const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record<string, Preset> = {
   squash,
-  fade_in: () => ({ opacity: straight(0, 1) }),
-  pulse: (strength) => ({
-    scale: [
-      [0, 1],
-      [0.5, 1 + 0.12 * strength],
-      [1, 1],
-    ],
-  }),
+  fade_in: () => ({ opacity: { 0: 0, 1: 1 } }),
+  pulse: (strength) => ({ scale: { 0: 1, 0.5: 1 + 0.12 * strength, 1: 1 } }),
   wobble: (strength) => ({ rotation: swings(7 * strength) }),
   /** A full turn around the vertical axis. */
   flip: () => ({
-    scaleX: Array.from({ length: 17 }, (_, i): [number, number] => [i / 16, Math.cos((i / 8) * Math.PI)]),
+    scaleX: Object.fromEntries(Array.from({ length: 17 }, (_, i) => [i / 16, Math.cos((i / 8) * Math.PI)])),
   }),
   shake(strength, { axis = 'x', amplitudePx = 10 }) {
     const path = swings(amplitudePx * strength);
     return { ...(axis !== 'y' && { x: path }), ...(axis !== 'x' && { y: path }) };
   },
-  exit_fade_out: () => ({ opacity: straight(1, 0) }),
-  exit_scale_down: () => ({ opacity: straight(1, 0), scale: straight(1, 0.4) }),
-  exit_slide_down: () => ({ opacity: straight(1, 0), y: straight(0, 48) }),
-  exit_slide_up: () => ({ opacity: straight(1, 0), y: straight(0, -48) }),
-  exit_pop_out: () => ({
-    opacity: [
-      [0, 1],
-      [0.4, 1],
-      [1, 0],
-    ],
-    scale: [
-      [0, 1],
-      [0.35, 1.14],
-      [1, 0.2],
-    ],
-  }),
+  exit_fade_out: () => ({ opacity: { 0: 1, 1: 0 } }),
+  exit_scale_down: () => ({ opacity: { 0: 1, 1: 0 }, scale: { 0: 1, 1: 0.4 } }),
+  exit_slide_down: () => ({ opacity: { 0: 1, 1: 0 }, y: { 0: 0, 1: 48 } }),
+  exit_slide_up: () => ({ opacity: { 0: 1, 1: 0 }, y: { 0: 0, 1: -48 } }),
+  exit_pop_out: () => ({ opacity: { 0: 1, 0.4: 1, 1: 0 }, scale: { 0: 1, 0.35: 1.14, 1: 0.2 } }),
 };
+
+const inOrder = (keyframes: Keyframes) =>
+  Object.entries(keyframes)
+    .map(([progress, value]) => [Number(progress), value])
+    .toSorted(([one = 0], [other = 0]) => one - other);
 
 export function presetMotion(
   name: string,
@@ -86,7 +65,7 @@ export function presetMotion(
   const preset = Object.hasOwn(PRESETS, name) ? PRESETS[name]! : squash;
   const channels = Object.entries(preset(STRENGTHS[intensity] ?? 1, params));
   return StageMotionLeafSpecSchema.parse({
-    channels: Object.fromEntries(channels.map(([channel, keyframes]) => [channel, { keyframes }])),
+    channels: Object.fromEntries(channels.map(([channel, keyframes]) => [channel, { keyframes: inOrder(keyframes) }])),
     durationSec,
     easing: params.easing ?? 'ease-in-out',
     interrupt: 'restart',
