@@ -92,6 +92,8 @@ export function repeatedPart(receiver: RunnableReceiver): RunnableReceiver | und
 /** How far a rule's variables are from the values that end its conditions. Those whose limit it keeps don't count. */
 export function distancesToEnd(receiver: RunnableReceiver, read: VariableReader): number[] {
   const actions: ActionItem[] = receiver.actions?.length ? receiver.actions : [receiver];
+  // An exit is paid for once.
+  if (actions.some(({ actionType }) => actionType === 'trigger_output')) return [];
   return conditionsOf(receiver)
     .filter(({ variableName }) => !actions.some((item) => sets(item, variableName)))
     .map(({ variableName, compareType, compareVariable, compareValue }) =>

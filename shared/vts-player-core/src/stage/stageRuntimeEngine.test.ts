@@ -324,6 +324,7 @@ test('a rule for a variable acts once while it holds, keeps its limit, and tries
 test.each([
   ['points for levels', '>' as const, 99, -100, 250, [50, 2]],
   ['money for fuel', '<' as const, 20, 10, -5, [25, 3]],
+  ['a score that is added up', '>' as const, 0, -1, 1000, [0, 1000]],
 ])(
   'a rule that uses up what it waits for acts until too little is left: %s',
   (_, operator, limit, change, start, end) => {
@@ -374,19 +375,46 @@ test('a light that a rule puts out after three seconds burns as long the next ti
   expect(seconds).toEqual([1, 1, 0, 0, 1, 1, 0, 0]);
 });
 
-test('a rule that pays for an exit pays once', () => {
-  const exit = { actionType: 'trigger_output' as const, targetOutputId: 'up' };
+test.each([0, 1])('a rule that pays for an exit pays once, also if it leads on after %d s', (delaySec) => {
+  const exit = { actionType: 'trigger_output' as const, targetOutputId: 'up', delaySec };
   const rule = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
-  const { engine } = play(
-    {
-      localVariables: [{ name: 'points' }],
-      outputs: [{ id: 'up', name: '' }],
-      entities: [{ id: 'e', receivers: [{ ...rule, actions: [add('points', -100), exit] }] }],
-    },
-    { onOutputTriggered: () => engine.setTransportPaused(true) },
-  );
+  const { engine } = play({
+    localVariables: [{ name: 'points' }],
+    outputs: [{ id: 'up', name: '' }],
+    entities: [{ id: 'e', receivers: [{ ...rule, actions: [add('points', -100), exit] }] }],
+  });
   engine.setVariable('points', 350);
-  expect(engine.getVariableValue('points')).toBe(250);
+  vi.advanceTimersByTime(1000);
+  expect([engine.getVariableValue('points'), events.at(-1)]).toEqual([250, 'output up']);
+});
+
+test('what a rule sets off by signals happens once, though variables change on the way', () => {
+  const emit = (signalName: string) => ({ actionType: 'emit_signal' as const, signalName });
+  const receivers = [
+    { listenSourceType: 'variable' as const, ...when('hits', '==', 3), ...emit('won') },
+    on('won', { actions: [add('score', 10), emit('cheer')] }),
+    on('cheer', sound('hurray')),
+  ];
+  const { engine } = play({
+    localVariables: [{ name: 'hits' }, { name: 'score' }],
+    entities: [{ id: 'e', receivers }],
+  });
+  engine.setVariable('hits', 3);
+  expect([engine.getVariableValue('score'), events]).toEqual([10, ['hurray']]);
+});
+
+test('a countdown by rules that is stopped and goes on at once keeps its speed', () => {
+  const variableConditions = {
+    conditions: [when('left', '>', 0), when('on', '==', 1)].map((one) => one.variableCondition),
+  };
+  const rule = { listenSourceType: 'variable' as const, variableConditions, ...add('left', -1), delaySec: 1 };
+  const { engine } = play({
+    localVariables: [{ name: 'left', defaultValue: 60 }, { name: 'on' }],
+    entities: [{ id: 'e', receivers: [rule] }],
+  });
+  for (const on of [1, 0, 1]) engine.setVariable('on', on);
+  vi.advanceTimersByTime(20_000);
+  expect(engine.getVariableValue('left')).toBe(39);
 });
 
 test('a stopwatch whose signal starts itself again stays one, though a rule has started it', () => {

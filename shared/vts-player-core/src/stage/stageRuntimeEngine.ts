@@ -40,6 +40,13 @@ import { bindStageVariableScope, getStageVariableSnapshot, type StageVariableCon
 
 const AUTO_TICKER_KEY = 'stage_auto_ticker';
 
+interface ReceiverRun {
+  entity: StageEntity;
+  receiver: RunnableReceiver;
+  /** A variable has changed since, so what was locked is tried again. */
+  isRepeatDue?: boolean;
+}
+
 /**
  * Plays one stage. The host feeds the engine gestures, drags, media and countdown events, times and story variables.
  * The engine decides what they lead to, and reports it through the callbacks.
@@ -48,9 +55,10 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   protected stage: UniversalStageData;
   private readonly scheduler: TimerScheduler;
   private readonly variables: StageVariableController;
-  private readonly chain = new TriggerChain(() =>
-    this.log('warn', '[Stage:触发链] 接收器连续互相触发过多（可能在反复触发自身），后续触发已忽略'),
-  );
+  private readonly chain = new TriggerChain({
+    onCut: () => this.log('warn', '[Stage:触发链] 接收器连续互相触发过多（可能在反复触发自身），后续触发已忽略'),
+    onEnd: () => this.checkVariableWatchers(),
+  });
 
   private lifecycle: StageLifecycle = 'idle';
   private transportPaused = false;
@@ -61,10 +69,10 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   /** Counts changes of the time, so that a tick notices a seek or rewind that happened during it. */
   private timeMoves = 0;
   private readonly triggeredTimeReceivers = new Set<string>();
-  /** The receivers that have acted, and whose conditions have held since. */
-  private readonly heldReceivers = new Set<RunnableReceiver>();
-  /** The variable receiver whose actions run now, or have led to what runs now. */
-  private rule?: { entity: StageEntity; receiver: RunnableReceiver };
+  /** The receivers that have acted, and whose conditions have held since, with their last run. */
+  private readonly heldReceivers = new Map<RunnableReceiver, ReceiverRun>();
+  /** The run of a variable receiver that happens now, or has led to what happens now. */
+  private rule?: ReceiverRun;
   /** Visibility that actions have set. It counts before everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
   private readonly stateOverrides = new Map<string, StageEntityState>();
@@ -174,10 +182,12 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   /** Takes an edited stage without starting over: receivers that have acted count as new only if they were edited. */
   updateStage(stage: UniversalStageData): void {
     this.stage = stage;
-    const held = new Set([...this.heldReceivers].map((receiver) => JSON.stringify(receiver)));
-    const receivers = this.entities.flatMap((entity) => entity.receivers ?? []);
+    const runs = new Map([...this.heldReceivers].map(([receiver, run]) => [JSON.stringify(receiver), run]));
     this.heldReceivers.clear();
-    for (const receiver of receivers) if (held.has(JSON.stringify(receiver))) this.heldReceivers.add(receiver);
+    for (const receiver of this.entities.flatMap((entity) => entity.receivers ?? [])) {
+      const run = runs.get(JSON.stringify(receiver));
+      if (run) this.heldReceivers.set(receiver, Object.assign(run, { receiver }));
+    }
     this.variables.ensureLocals();
   }
 
@@ -295,18 +305,21 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     return evaluateStageCondition(condition, this.readVariable);
   }
 
-  /**
-   * Runs the variable receivers whose conditions have begun to hold, and repeats the others that hold. What a repeat
-   * changes causes no further repeats.
-   */
+  /** Runs the variable receivers whose conditions have begun to hold. The others repeat once all else has happened. */
   checkVariableWatchers(): void {
-    const held = this.heldReceivers;
-    for (const receiver of held) if (!this.isHolding(receiver)) held.delete(receiver);
-    const isCausedByRepeat = this.chain.repeated !== null;
+    const { chain, heldReceivers: held } = this;
+    for (const [receiver, run] of held) {
+      if (!this.isHolding(receiver)) held.delete(receiver);
+      // What a repeat changes causes no further repeats.
+      else run.isRepeatDue ||= !chain.repeated;
+    }
     const run: ReceiverRunner = (entity, receiver) => {
-      if (!isCausedByRepeat || !held.has(receiver)) this.executeReceiverAction(entity, receiver);
+      const last = held.get(receiver);
+      if (last && !(last.isRepeatDue && chain.repeated)) return;
+      if (last) last.isRepeatDue = false;
+      this.executeReceiverAction(entity, receiver);
     };
-    this.chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run), new Set());
+    chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run));
   }
 
   isOutputEnabled(outputId: string): boolean {
@@ -330,31 +343,37 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     const repeated = this.heldReceivers.has(receiver) ? this.chain.repeated : null;
     const part = repeated ? repeatedPart(receiver) : receiver;
     if (this.isDisposed || !part || repeated?.has(receiver) || !this.chain.admitReceiver()) return;
-    this.heldReceivers.add(receiver);
     repeated?.add(receiver);
-    const rule = receiver.listenSourceType === 'variable' ? { entity, receiver } : undefined;
-    const run = () => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard));
-    this.chain.run(() => this.runFor(rule, run), repeated);
+    const act = () => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard));
+    this.chain.run(() => this.runFor(repeated ? undefined : this.hold(entity, receiver), act), repeated);
+  }
+
+  private hold(entity: StageEntity, receiver: RunnableReceiver): ReceiverRun {
+    const run = { entity, receiver };
+    this.heldReceivers.set(receiver, run);
+    return run;
   }
 
   /** A rule that uses up what it waits for, such as 100 points for each level, acts again until too little is left. */
-  private runFor(rule: StageRuntimeEngine['rule'], actions: () => void): void {
-    if (!rule || this.chain.repeated) return actions();
-    const { entity, receiver } = rule;
-    const { transportPaused } = this;
-    const before = distancesToEnd(receiver, this.readVariable);
+  private runFor(run: ReceiverRun | undefined, actions: () => void): void {
+    if (run?.receiver.listenSourceType !== 'variable') return actions();
+    const { entity, receiver } = run;
     const ruleAround = this.rule;
-    this.rule = rule;
-    try {
-      actions();
-    } finally {
-      this.rule = ruleAround;
-    }
-    const isNearer = distancesToEnd(receiver, this.readVariable).some((distance, index) => distance < before[index]!);
-    // If the actions have taken an exit, the host has stopped the stage.
-    if (!isNearer || !this.isHolding(receiver) || this.transportPaused !== transportPaused) return;
-    this.heldReceivers.delete(receiver);
-    this.executeReceiverAction(entity, receiver, true);
+    const measure = () => distancesToEnd(receiver, this.readVariable);
+    do {
+      const before = measure();
+      this.rule = run;
+      try {
+        actions();
+      } finally {
+        this.rule = ruleAround;
+      }
+      // A rule that has begun anew meanwhile, or was edited, goes on by itself.
+      if (this.chain.hasLeft || this.heldReceivers.get(receiver) !== run || !this.isHolding(receiver)) return;
+      if (!measure().some((distance, index) => distance < before[index]!)) return;
+      run = this.hold(entity, receiver);
+      actions = () => executeStageReceiverAction(this.receiverContext(entity, receiver, true));
+    } while (this.chain.admitReceiver());
   }
 
   private isHolding(receiver: RunnableReceiver): boolean {
@@ -543,7 +562,10 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onVisualTransition: options.onVisualTransition,
       onMotion: options.onMotion,
       onPlayModeChange: options.onPlayModeChange,
-      onOutputTriggered: options.onOutputTriggered,
+      onOutputTriggered: (...exit) => {
+        this.chain.hasLeft = true;
+        options.onOutputTriggered?.(...exit);
+      },
       onSystemAction: options.onSystemAction,
       onPluginAction: options.onPluginAction,
       // Viewers need to hear only once that an exit is closed.

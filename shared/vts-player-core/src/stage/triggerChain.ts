@@ -11,14 +11,13 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
-  /**
-   * Set if this part comes from a check of the variable receivers: those that have acted before then only repeat. The
-   * set holds those that have done so, and keeps them from repeating each other without end.
-   */
+  /** Whether an exit was taken. Then nothing is tried again. */
+  hasLeft = false;
+  /** Set while what was locked is tried again. Holds the receivers that have done so, lest they repeat each other. */
   repeated: Set<unknown> | null = null;
 
-  /** `onCut` is called if receivers were held back, once per outside event. */
-  constructor(private readonly onCut: () => void) {}
+  /** `onCut` is called if receivers were held back, once per outside event. `onEnd` tries again what was locked. */
+  constructor(private readonly host: { onCut: () => void; onEnd: () => void }) {}
 
   /** Runs a part of the chain. What it sets off is also a repeat, unless a receiver acts there for the first time. */
   run(part: () => void, repeated = this.repeated): void {
@@ -27,12 +26,17 @@ export class TriggerChain {
     this.depth++;
     try {
       part();
+      // What opens in the first round may open more in the second.
+      for (let round = 0; round < 2 && this.depth === 1 && !this.hasLeft; round++) {
+        this.repeated = new Set();
+        this.host.onEnd();
+      }
     } finally {
       this.repeated = repeatedAround;
       this.depth--;
       if (this.depth === 0) {
         this.receiverRuns = 0;
-        this.isCut = false;
+        this.isCut = this.hasLeft = false;
       }
     }
   }
@@ -43,7 +47,7 @@ export class TriggerChain {
       this.receiverRuns++;
       return true;
     }
-    if (!this.isCut) this.onCut();
+    if (!this.isCut) this.host.onCut();
     this.isCut = true;
     return false;
   }
