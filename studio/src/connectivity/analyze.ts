@@ -24,7 +24,7 @@ import {
 import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
 import { type Budget, consumeBudget } from './budget.ts';
-import { ChangingVariables, type VariableChanges } from './variableChanges.ts';
+import { ChangingVariables, readUses, type VariableChanges } from './variableChanges.ts';
 
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
@@ -79,6 +79,8 @@ export function* analyzingConnectivity(
   snapshot: PloqSnapshot,
   { maxStates = DEFAULT_MAX_STATES }: AnalysisOptions = {},
 ): Steps<ConnectivityResult> {
+  // Reads each chapter in a step of its own, since a large work takes long.
+  for (const chapter of snapshot.chapters) yield void readUses(chapter);
   const search: Search = {
     snapshot,
     variables: new ChangingVariables(snapshot),
