@@ -4,6 +4,7 @@ import { computeStageEntityGeometry, type StageBox } from '../geometry.ts';
 import { presentStageEntities } from '../layoutMode.ts';
 import { withRoomForTexts } from '../textRoom.ts';
 import { extentOf, extentOfAll, isOver, movedInto, type PresentedEntity, type Room } from './drawn.ts';
+import { GAP } from './pressables.ts';
 
 const MOST_COLUMNS = 8;
 
@@ -41,7 +42,7 @@ export function presentWithBlock(
   const centre = movedInto(room, { ...block, ...size });
   const above = [room.controls, room.question].find((part) => part && isOver({ ...centre, ...size }, part));
   if (above) {
-    const top = above.y + above.height / 2;
+    const top = above.y + above.height / 2 + GAP;
     const below = { ...room, top, height: Math.max(1, room.top + room.height - top) };
     return presentWithBlock(entities, devBox, below, themeLayout, isArranged);
   }

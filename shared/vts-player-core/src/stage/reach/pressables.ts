@@ -20,7 +20,7 @@ import {
 /** The sizes for a finger in pixels, in free space and among neighbours. Stickers designed smaller stay smaller. */
 const FINGER = { free: 48, crowded: 40 };
 /** The gap between stickers that have moved apart, in pixels. */
-const GAP = 8;
+export const GAP = 8;
 
 const NOT_BY_HAND: readonly StageEmitterEvent[] = ['anim_start', 'anim_complete', 'entity_enter', 'entity_exit'];
 

@@ -189,7 +189,7 @@ test('four choices on a low screen leave the question readable, unless it reache
   const drawnUnder = (height: number) =>
     drawnOn(800, 260, choices, { ...insets, question: { x: 400, y: height / 2, width: 600, height } });
   for (const { top, bottom } of drawnUnder(60)) {
-    expect(top).toBeGreaterThanOrEqual(60);
+    expect(top).toBeGreaterThan(60);
     expect(bottom).toBeLessThanOrEqual(260);
   }
   expect(drawnUnder(140)).toEqual(drawnOn(800, 260, choices, insets));
