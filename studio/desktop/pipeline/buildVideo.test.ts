@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { readFile, rename, writeFile } from 'node:fs/promises';
+import { appendFile, readFile, rename, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
@@ -191,7 +191,11 @@ test('an animated WebP goes as it is, whatever its name, and a broken film says 
     const isHalf = name.startsWith('half');
     await writeFile(join(root, name), isHalf ? content.subarray(0, middle) : content.fill(4, middle));
   }
-  const { failures, files } = await exported(root, ['wave.png', 'broken.mp4', ...cut]);
+  // A joined MPEG recording, as programs save from the web under this name.
+  for (const start of [0, 20]) await film(root, `${start}.ts`, 'testsrc=32x32:d=1', `-output_ts_offset ${start}`);
+  await writeFile(join(root, 'joined.mp4'), await readFile(join(root, '0.ts')));
+  await appendFile(join(root, 'joined.mp4'), await readFile(join(root, '20.ts')));
+  const { failures, files } = await exported(root, ['wave.png', 'broken.mp4', 'joined.mp4', ...cut]);
   expect((await sharp(files[0]).metadata()).pages).toBe(2);
   expect(failures).toEqual([
     { relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') },
