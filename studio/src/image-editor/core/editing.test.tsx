@@ -219,6 +219,7 @@ test('a rendered preview stays sharp when the window is enlarged', async () => {
   setActiveTab(editor, 'adjust');
   editor.change({ adjust: { ...DEFAULT_ADJUST, vignette: 50 } });
   for (const width of [100, 700]) {
+    for (const side of ['innerWidth', 'innerHeight']) vi.stubGlobal(side, width);
     fitPictureInto(editor, { width, height: 600 });
     await expect.poll(() => editor.state.bakedPreview?.width).toBeGreaterThanOrEqual(width);
   }

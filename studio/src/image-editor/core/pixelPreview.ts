@@ -26,7 +26,8 @@ export function keepPixelPreview(editor: ImageEditor): void {
   async function bake(signal: AbortSignal): Promise<void> {
     const { url, width } = currentImage(editor.state);
     const side = Math.min(MAX_PREVIEW_SIDE, Math.round(Math.max(innerWidth, innerHeight) * devicePixelRatio));
-    if (small?.of !== url) small = { of: url, canvas: shrinkPicture(await editor.loadPicture(url), side) };
+    const source = `${side} ${url}`;
+    if (small?.of !== source) small = { of: source, canvas: shrinkPicture(await editor.loadPicture(url), side) };
     const { state } = editor;
     const [unit, scale] = [lengthUnitOf(state.opened), small.canvas.width / width];
     const options = { lengthUnit: unit * scale, signal };
