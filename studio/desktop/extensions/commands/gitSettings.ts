@@ -20,7 +20,7 @@ const MAY_STAY = new RegExp(`^(?:${[
   'pull\\.(?:rebase|ff)', 'push\\.(?:default|autosetupremote|followtags)', 'fetch\\.(?:prune|prunetags|parallel|writecommitgraph)', 'receive\\.deny(?:currentbranch|nonfastforwards)',
   'merge\\.(?:conflictstyle|ff|tool|guitool)', 'rerere\\.(?:enabled|autoupdate)', 'log\\.(?:date|decorate|abbrevcommit|follow|mailmap)', 'blame\\.ignorerevsfile',
   'diff\\.(?:algorithm|renames|renamelimit|submodule|colormoved|context|noprefix|mnemonicprefix|indentheuristic|tool|guitool)',
-  'pack\\.(?:window|windowmemory|depth|threads|compression|packsizelimit)', 'gc\\.(?:auto|autodetach|pruneexpire|reflogexpire)', 'maintenance\\.(?:auto|strategy)', 'index\\.(?:version|threads|skiphash)', 'feature\\.manyfiles', 'init\\.defaultbranch',
+  'pack\\.(?:window|windowmemory|depth|threads|compression|packsizelimit)', 'gc\\.(?:auto|autodetach|pruneexpire|reflogexpire)', 'maintenance\\.(?:auto|strategy)', 'index\\.(?:version|threads|skiphash|sparse)', 'feature\\.manyfiles', 'init\\.defaultbranch',
 ].join('|')})$`, 's');
 
 /** Settings that start Git LFS, as "git lfs install --local" writes them. */
