@@ -375,17 +375,24 @@ test('a light that a rule puts out after three seconds burns as long the next ti
   expect(seconds).toEqual([1, 1, 0, 0, 1, 1, 0, 0]);
 });
 
-test.each([0, 1])('a rule that pays for an exit pays once, also if it leads on after %d s', (delaySec) => {
+test.each([0, 1])('a rule that pays for an exit pays and leaves once, also after %d s', (delaySec) => {
   const exit = { actionType: 'trigger_output' as const, targetOutputId: 'up', delaySec };
   const rule = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
-  const { engine } = play({
-    localVariables: [{ name: 'points' }],
-    outputs: [{ id: 'up', name: '' }],
-    entities: [{ id: 'e', receivers: [{ ...rule, actions: [add('points', -100), exit] }] }],
-  });
+  const leave = (id: string) => {
+    events.push(`output ${id}`);
+    engine.setTransportPaused(true);
+  };
+  const { engine } = play(
+    {
+      localVariables: [{ name: 'points' }],
+      outputs: [{ id: 'up', name: '' }],
+      entities: [{ id: 'e', receivers: [{ ...rule, actions: [add('points', -100), exit] }] }],
+    },
+    { onOutputTriggered: leave, onToast: undefined },
+  );
   engine.setVariable('points', 350);
   vi.advanceTimersByTime(1000);
-  expect([engine.getVariableValue('points'), events.at(-1)]).toEqual([250, 'output up']);
+  expect([engine.getVariableValue('points'), events]).toEqual([250, ['output up']]);
 });
 
 test('what a rule sets off by signals happens once, though variables change on the way', () => {
