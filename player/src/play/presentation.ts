@@ -208,13 +208,15 @@ export class Presentation {
   #stageHost(background: InteractionView['background']['kind'], hasTimeout: boolean): StageHostOptions {
     const host = this.#host;
     const runner = this.#runner;
+    const key = runner.execution?.nodeExecutionId;
     // With a time limit, stickers over the interaction's own film follow the interaction's time, which doesn't start
     // over.
     const followsFilm = background === 'slice' || (background === 'video' && !hasTimeout);
     return {
       gameClock: { onTick: (listener) => this.#listenToClock(listener) },
       ...(!followsFilm && { timeWindowClock: 'elapsed' }),
-      onOutputTriggered: (outputId) => host.onExit(outputId),
+      // One click can set off two exits. The second one must not answer the next question.
+      onOutputTriggered: (outputId) => runner.execution?.nodeExecutionId === key && host.onExit(outputId),
       onVariableMutation: (name, value) => {
         runner.setVariable(name, value);
         // The story may have clamped the value to the variable's limits, so the stage is told what it became.

@@ -517,3 +517,23 @@ test('a page that has only been looked at, or begins last, goes on where the vie
   expect(waiting.runner.view?.node.id).toBe('lost');
   expect(waiting.runner.journey.progress.visitedNodeIds).toEqual(['a', 'lost']);
 });
+
+test('a click that sets off two exits answers one question', async () => {
+  const ask = (id: string) =>
+    buildInteraction(id, { stage: { outputs: [{ id: 'on', name: '' }] }, timeoutSeconds: -1 });
+  const chapter = buildChapter({
+    scenes: [buildScene('a', { isEntry: true }), buildScene('end')],
+    interactions: [ask('first'), ask('second')],
+    connections: [
+      buildConnection('a', 'a-end', 'first'),
+      buildConnection('first', 'option-on', 'second'),
+      buildConnection('second', 'option-on', 'end'),
+    ],
+  });
+  const { scenery, runner, moves } = await play([], { chapters: [chapter] });
+  moves.jump('first');
+  await expect.poll(() => scenery.stage?.key).toBe(runner.execution!.nodeExecutionId);
+  const { host } = scenery.stage!;
+  for (const _ of [1, 2]) host.onOutputTriggered!('on', '');
+  expect(runner.view?.node.id).toBe('second');
+});
