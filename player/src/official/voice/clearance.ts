@@ -37,13 +37,14 @@ export function useClearance(controls: Readonly<ShallowRef<HTMLElement | null>>)
     const options = [...view.querySelectorAll('.stage-entity.is-option')]
       .map((option) => boxOn(view, option))
       .filter(({ left, right }) => left < right);
-    const most = widthBeside(boxOn(view, row), options);
-    root.style.setProperty('--most-note', most === undefined ? 'none' : `${most}px`);
     const liftOf = (part: Element | Range) => {
       const own = boxOn(view, part);
       const isInColumn = ({ left, right }: typeof own) => left < own.right + GAP && right > own.left - GAP;
       return liftOver(own, options.filter(isInColumn));
     };
+    // Above the options, notes have the whole width.
+    const most = liftOf(row) > 0 ? undefined : widthBeside(boxOn(view, row), options);
+    root.style.setProperty('--most-note', most === undefined ? 'none' : `${most}px`);
     const rows = document.createRange();
     rows.selectNodeContents(root);
     // If there is no room for the notes above the row, at least the row covers no option.
