@@ -51,11 +51,6 @@ const PRESETS: Record<(typeof STAGE_ANIMATION_PRESETS)[number], Preset> & Record
   exit_pop_out: () => ({ opacity: { 0: 1, 0.4: 1, 1: 0 }, scale: { 0: 1, 0.35: 1.14, 1: 0.2 } }),
 };
 
-const inOrder = (keyframes: Keyframes) =>
-  Object.entries(keyframes)
-    .map(([progress, value]) => [Number(progress), value])
-    .toSorted(([one = 0], [other = 0]) => one - other);
-
 export function presetMotion(
   name: string,
   intensity: string,
@@ -65,7 +60,9 @@ export function presetMotion(
   const preset = Object.hasOwn(PRESETS, name) ? PRESETS[name]! : squash;
   const channels = Object.entries(preset(STRENGTHS[intensity] ?? 1, params));
   return StageMotionLeafSpecSchema.parse({
-    channels: Object.fromEntries(channels.map(([channel, keyframes]) => [channel, { keyframes: inOrder(keyframes) }])),
+    channels: Object.fromEntries(
+      channels.map(([channel, keyframes]) => [channel, { keyframes: Object.entries(keyframes) }]),
+    ),
     durationSec,
     easing: params.easing ?? 'ease-in-out',
     interrupt: 'restart',

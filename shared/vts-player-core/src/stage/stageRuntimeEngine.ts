@@ -315,8 +315,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     }
     const run: ReceiverRunner = (entity, receiver) => {
       const last = held.get(receiver);
-      if (last && !(last.isRepeatDue && chain.repeated)) return;
-      if (last) last.isRepeatDue = false;
+      if (last?.isRepeatDue && chain.repeated) last.isRepeatDue = false;
+      else if (last) return;
       this.executeReceiverAction(entity, receiver);
     };
     chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run));
