@@ -343,15 +343,11 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     const repeated = this.heldReceivers.has(receiver) ? this.chain.repeated : null;
     const part = repeated ? repeatedPart(receiver) : receiver;
     if (this.isDisposed || !part || repeated?.has(receiver) || !this.chain.admitReceiver()) return;
-    repeated?.add(receiver);
+    const run = repeated ? undefined : { entity, receiver };
+    if (run) this.heldReceivers.set(receiver, run);
+    else repeated?.add(receiver);
     const act = () => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard));
-    this.chain.run(() => this.runFor(repeated ? undefined : this.hold(entity, receiver), act), repeated);
-  }
-
-  private hold(entity: StageEntity, receiver: RunnableReceiver): ReceiverRun {
-    const run = { entity, receiver };
-    this.heldReceivers.set(receiver, run);
-    return run;
+    this.chain.run(() => this.runFor(run, act), repeated);
   }
 
   /** A rule that uses up what it waits for, such as 100 points for each level, acts again until too little is left. */
@@ -371,7 +367,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       // A rule that has begun anew meanwhile, or was edited, goes on by itself.
       if (this.chain.hasLeft || this.heldReceivers.get(receiver) !== run || !this.isHolding(receiver)) return;
       if (!measure().some((distance, index) => distance < before[index]!)) return;
-      run = this.hold(entity, receiver);
+      this.heldReceivers.set(receiver, (run = { entity, receiver }));
       actions = () => executeStageReceiverAction(this.receiverContext(entity, receiver, true));
     } while (this.chain.admitReceiver());
   }
