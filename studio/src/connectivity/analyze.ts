@@ -23,8 +23,7 @@ import {
 } from '#core';
 import { atOnce, type Steps } from '#studio/platform/inPieces.ts';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
-import { type Budget, consumeBudget } from './budget.ts';
-import { ChangingVariables, readUses, type VariableChanges } from './variableChanges.ts';
+import { ChangingVariables, readTerms, type VariableChanges } from './variableChanges.ts';
 
 const HANDLE_EDGE_COLOR = STUDIO_TOKEN.muted;
 const OPTION_EDGE_COLOR = STUDIO_TOKEN.accent;
@@ -58,7 +57,7 @@ interface Search {
   snapshot: PloqSnapshot;
   variables: ChangingVariables;
   maxStates: number;
-  budget: Budget;
+  isIncomplete: boolean;
   states: PlayState[];
   seenStates: Set<string>;
   reachedNodes: Set<string>;
@@ -80,12 +79,12 @@ export function* analyzingConnectivity(
   { maxStates = DEFAULT_MAX_STATES }: AnalysisOptions = {},
 ): Steps<ConnectivityResult> {
   // Reads each chapter in a step of its own, since a large work takes long.
-  for (const chapter of snapshot.chapters) yield void readUses(chapter);
+  for (const chapter of snapshot.chapters) yield void readTerms(chapter);
   const search: Search = {
     snapshot,
     variables: new ChangingVariables(snapshot),
     maxStates,
-    budget: { used: 0, incomplete: false },
+    isIncomplete: false,
     states: [],
     seenStates: new Set(),
     reachedNodes: new Set(),
@@ -97,7 +96,7 @@ export function* analyzingConnectivity(
   enterChapter(search, 0, new Map());
   // Each state appends further ones to this list while it is read.
   for (const state of search.states) {
-    if (search.budget.incomplete || !consumeBudget(search.budget, maxStates)) break;
+    if (search.isIncomplete) break;
     play(search, state);
     yield;
   }
@@ -109,10 +108,9 @@ function enterChapter(search: Search, chapterIndex: number, variables: VariableC
   if (entry) enqueue(search, { chapterIndex, sceneId: entry.id, nextHandleIndex: 0, variables });
 }
 
-function enqueue({ states, maxStates, budget }: Search, state: PlayState): void {
-  // Each state uses at least one unit of the budget, so further states would never be played.
-  if (states.length < maxStates) states.push(state);
-  else budget.incomplete = true;
+function enqueue(search: Search, state: PlayState): void {
+  if (search.states.length < search.maxStates) search.states.push(state);
+  else search.isIncomplete = true;
 }
 
 function play(search: Search, state: PlayState): void {
@@ -176,7 +174,7 @@ function follow(search: Search, graph: ChapterGraph, state: PlayState, connectio
 }
 
 function* summarize(search: Search): Steps<ConnectivityResult> {
-  const { snapshot, budget, followed, invalidScenes, exitableInteractions } = search;
+  const { snapshot, isIncomplete, followed, invalidScenes, exitableInteractions } = search;
   const stuck = [...search.blockedInteractions].filter((key) => !exitableInteractions.has(key));
   const deadEnds = new Set([...stuck, ...invalidScenes]);
 
@@ -186,7 +184,7 @@ function* summarize(search: Search): Steps<ConnectivityResult> {
     const { nodeKeys, edges } = getChapterKeys(chapter, chapterIndex);
     for (const key of nodeKeys) if (!search.reachedNodes.has(key)) unreachableNodeKeys.push(key);
     for (const { id, color, connection, targetKey } of edges) {
-      const isShown = budget.incomplete || (followed.has(connection) && !deadEnds.has(targetKey));
+      const isShown = isIncomplete || (followed.has(connection) && !deadEnds.has(targetKey));
       if (isShown) edgeColors.set(id, color);
       // Two connections may share an id. If a viewer can take one of them, its colour stays.
       else if (!edgeColors.has(id)) edgeColors.set(id, CONNECTIVITY_UNREACHABLE_COLOR);
@@ -197,7 +195,7 @@ function* summarize(search: Search): Steps<ConnectivityResult> {
     edgeColors,
     blockedInteractionKeys: stuck,
     unreachableNodeKeys,
-    incomplete: budget.incomplete,
+    incomplete: isIncomplete,
   };
 }
 

@@ -1,4 +1,4 @@
-import type { PloqChapter, PloqSnapshot, PloqVariableEffect, VariableValue } from '#schema';
+import type { PloqChapter, PloqSnapshot, VariableValue } from '#schema';
 import {
   clampVariables,
   computeOptionEffects,
@@ -28,13 +28,10 @@ export class ChangingVariables {
   /** Variables that start outside their limits. The next choice clamps them. */
   readonly #beyond: readonly string[];
 
-  constructor({ chapters, variables: file }: PloqSnapshot) {
-    this.#initial = createInitialVars(file);
-    const clamped = clampVariables(file, this.#initial);
-    this.#limits = limitByConditions(
-      file.importantInfo,
-      chapters.flatMap((chapter) => [...readUses(chapter)]),
-    );
+  constructor(snapshot: PloqSnapshot) {
+    this.#initial = createInitialVars(snapshot.variables);
+    const clamped = clampVariables(snapshot.variables, this.#initial);
+    this.#limits = limitByConditions(snapshot);
     this.#beyond = [...this.#limits.keys()].filter((name) => clamped.get(name) !== this.#initial.get(name));
   }
 
@@ -67,52 +64,41 @@ export class ChangingVariables {
   }
 }
 
-/** How exits use a variable: the values that conditions ask for, and the steps by which effects raise or lower it. */
-interface Use {
-  asked: Set<number>;
-  steps: Set<number>;
-}
-
 /** A cache by chapter. An edit replaces the chapter that it changes, so the others needn't be read again. */
-const chapterUses = new WeakMap<PloqChapter, Map<string, Use>>();
+const chapterTerms = new WeakMap<PloqChapter, Terms>();
 
-export function readUses(chapter: PloqChapter): Map<string, Use> {
-  const known = chapterUses.get(chapter);
+/** The conditions and effects of all exits in the chapter, each once. */
+export function readTerms(chapter: PloqChapter): Terms {
+  const known = chapterTerms.get(chapter);
   if (known) return known;
-  const uses = new Map<string, Use>();
-  const entryOf = (reference: { variableName: string }) => {
-    const name = keyOf(reference);
-    if (!uses.has(name)) uses.set(name, { asked: new Set(), steps: new Set() });
-    return uses.get(name)!;
-  };
   const graph = getChapterGraph(chapter);
-  for (const { terms } of chapter.interactions.flatMap((node) => getWaysOut(graph, node).exits)) {
-    for (const condition of terms.requiredConditions) entryOf(condition).asked.add(Number(condition.value) || 0);
-    for (const effect of terms.variableEffects) entryOf(effect).steps.add(stepOf(effect));
-  }
-  chapterUses.set(chapter, uses);
-  return uses;
-}
-
-/** How much an effect adds: 0 where it sets a value, NaN where it multiplies or divides. */
-function stepOf({ operator, value }: PloqVariableEffect): number {
-  if (operator === '=') return 0;
-  return operator === '+' ? Number(value) : operator === '-' ? -Number(value) : NaN;
+  const all = chapter.interactions.flatMap((node) => getWaysOut(graph, node).exits.map((way) => way.terms));
+  const once = <T>(list: T[]) => [...new Map(list.map((term) => [JSON.stringify(term), term])).values()];
+  const requiredConditions = once(all.flatMap((terms) => terms.requiredConditions));
+  const terms = { requiredConditions, variableEffects: once(all.flatMap((each) => each.variableEffects)) };
+  chapterTerms.set(chapter, terms);
+  return terms;
 }
 
 /**
  * Stops variables that only rise or only fall one step past the last value that a condition asks for. Otherwise a choice
  * that counts tries would keep the search going for ever.
  */
-function limitByConditions(declared: readonly VariableLimits[], uses: readonly [string, Use][]) {
-  const limits = [...groupBy(uses, ([name]) => name)].flatMap(([name, all]): [string, VariableLimits][] => {
-    const asked = all.flatMap(([, use]) => [...use.asked]);
-    const steps = all.flatMap(([, use]) => [...use.steps]);
-    if (asked.length === 0) return [];
-    const { min = -Infinity, max = Infinity } = declared.find((variable) => variable.name === name) ?? {};
-    const low = steps.every((step) => step <= 0) ? Math.min(...asked) - 1 : min;
-    const high = steps.every((step) => step >= 0) ? Math.max(...asked) + 1 : max;
-    return [[name, { name, min: Math.max(min, low), max: Math.min(max, high) }]];
+function limitByConditions({ chapters, variables }: PloqSnapshot): Map<string, VariableLimits> {
+  const terms = chapters.map(readTerms);
+  const effects = terms.flatMap(({ variableEffects }) => variableEffects);
+  const conditions = terms.flatMap(({ requiredConditions }) => requiredConditions);
+  const limits = [...groupBy(conditions, keyOf)].map(([name, asked]): [string, VariableLimits] => {
+    const { min = -Infinity, max = Infinity } =
+      variables.importantInfo.find((variable) => variable.name === name) ?? {};
+    const values = asked.map(({ value }) => Number(value) || 0);
+    const changes = effects.filter((effect) => keyOf(effect) === name && effect.operator !== '=');
+    const steps = changes.map(
+      ({ operator, value }) => Number(value) * ({ '+': 1, '-': -1 }[operator as string] ?? NaN),
+    );
+    const low = steps.every((step) => step <= 0) ? Math.min(...values) - 1 : min;
+    const high = steps.every((step) => step >= 0) ? Math.max(...values) + 1 : max;
+    return [name, { name, min: Math.max(min, low), max: Math.min(max, high) }];
   });
   return new Map(limits);
 }
