@@ -132,10 +132,7 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 
 const MISSED_SECONDS = 0.5;
 
-/**
- * What ffmpeg logs for a cut-off or damaged film. A whole one can seem cut off too, if other tracks are longer, or if its
- * time jumps, as in joined MPEG recordings.
- */
+/** What ffmpeg logs for a cut-off film. A whole one can seem cut off too, if other tracks are longer or time jumps. */
 const CUT_FILM = /: partial file|\[(?:avi|flv).*Packet corrupt|File ended prematurely|\[matroska.*(?:EBML|element)/;
 
 /** Returns an error message if the source is incomplete. ffmpeg converts what there is and reports success. */

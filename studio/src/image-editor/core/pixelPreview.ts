@@ -21,23 +21,22 @@ export function keepPixelPreview(editor: ImageEditor): void {
   let inputs = inputsOf(editor.state);
   let baking = new AbortController();
   /** Kept for the next preview, since shrinking a large photograph is slow. */
-  let small: { of: string; canvas: HTMLCanvasElement } | undefined;
+  let base: { of: string; canvas: HTMLCanvasElement } | undefined;
 
   async function bake(signal: AbortSignal): Promise<void> {
     const { url, width } = currentImage(editor.state);
     const side = Math.min(MAX_PREVIEW_SIDE, Math.round(Math.max(innerWidth, innerHeight) * devicePixelRatio));
-    const source = `${side} ${url}`;
-    if (small?.of !== source) small = { of: source, canvas: shrinkPicture(await editor.loadPicture(url), side) };
+    if (base?.of !== side + url) base = { of: side + url, canvas: shrinkPicture(await editor.loadPicture(url), side) };
     const { state } = editor;
-    const [unit, scale] = [lengthUnitOf(state.opened), small.canvas.width / width];
+    const [unit, scale] = [lengthUnitOf(state.opened), base.canvas.width / width];
     const options = { lengthUnit: unit * scale, signal };
     // A pixel of a smaller preview stands for several grains of the file, which together are weaker than one.
     const grain = state.edit.adjust.grain * Math.min(1, scale * Math.max(1, unit / 2));
     const effects = { ...state.edit, adjust: { ...state.edit.adjust, grain } };
-    const pen = await drawEffects(small.canvas, effects, options);
+    const pen = await drawEffects(base.canvas, effects, options);
     if (hasPendingCrop(state)) {
       // A save crops first, so that a vignette lies in the corners of what is left.
-      const part = cropPicture(small.canvas, state.cropRect);
+      const part = cropPicture(base.canvas, state.cropRect);
       const { canvas } = await drawEffects(part, effects, options);
       const { x, y } = cropRegion(pen.canvas, clearPart(state));
       pen.clearRect(x, y, canvas.width, canvas.height);
