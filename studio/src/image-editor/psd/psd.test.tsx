@@ -62,10 +62,16 @@ test('a group clips and is clipped, and faint layers and masks stay faint', asyn
     { imageData: filled(10), hidden: true },
     { name: 'unseen', imageData: filled(20), clipping: true },
     { name: 'masked', imageData: filled(20), mask },
+    { name: 'title', imageData: filled(10), text: { text: '字' } },
+    { imageData: filled(20), clipping: true, hidden: true },
   ];
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
   const byName = Object.fromEntries(editor.state.psdPicker!.layers.map((layer) => [layer.name, layer]));
-  expect(byName).toMatchObject({ cut: { opacity: 0.2, visible: true }, unseen: { visible: false } });
+  expect(byName).toMatchObject({
+    cut: { opacity: 0.2, visible: true },
+    unseen: { visible: false },
+    title: { text: { content: '字' } },
+  });
   for (const { image } of [byName.cut!, byName.unseen!])
     expect(await coloursAt(image, [25, 50], [75, 50])).toEqual(['fff', '-']);
   const masked = shrinkPicture(await loadBlobImage(byName.masked!.image)).getContext('2d')!;

@@ -76,8 +76,8 @@ function clippedTo(base: Layer[], layer: Layer): Layer {
   const clipped = { ...layer, hidden: layer.hidden || !isSeen };
   const shown = base.filter(({ canvas, hidden }) => canvas && !(isSeen && hidden));
   if (!layer.canvas || shown.length === 0) return clipped;
-  // The editor's letters may have another shape, so both stay pictures.
-  for (const each of [clipped, ...shown]) delete each.text;
+  // The editor's letters may have another shape, so both stay pictures where both are seen.
+  for (const each of layer.hidden ? [clipped] : [clipped, ...shown]) delete each.text;
   const pen = penOn(layer);
   const shape = offscreenPen(pen.canvas.width, pen.canvas.height);
   for (const { canvas, left = 0, top = 0, ...each } of shown) {
