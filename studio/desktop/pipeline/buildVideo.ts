@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { type BuildCancelToken, TRANSCODE_CANCELLED } from './buildCancellation.ts';
 import { formatFfmpegError, runFfmpeg, type TranscodeResult } from './ffmpegJob.ts';
+import { readLength } from './mediaJobs.ts';
 import { holdLastFrame, resolutionMaxSide, type VideoTranscodeOptions } from './videoOptions.ts';
 import {
   decoding,
@@ -74,7 +75,7 @@ export async function transcodeBuildVideo(
   const { status, log } = await runFfmpeg(args, cancelToken);
   if (cancelToken?.isCancelled) throw new Error(TRANSCODE_CANCELLED);
   if (status !== 0) throw new Error(formatFfmpegError('视频转码', status, log));
-  const cutOff = describeCutOff(log, options.tailPadSec);
+  const cutOff = describeCutOff(log, options.tailPadSec, await readLength(inputPath, log));
   if (cutOff) throw new Error(cutOff);
   const { size } = await stat(outputPath);
   if (size === 0) throw new Error(`透明视频转码产物为空: ${inputPath}`);
