@@ -1,7 +1,7 @@
 import { chmod, cp, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execa } from 'execa';
-import { describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { validateSandboxCommand } from '../../bridge/commandRules.ts';
 import { filesIn, folderWith, putFiles } from '../../project/testFolder.ts';
 import { buildSandboxEnv, buildSeatbeltProfile, buildWindowsCmdLine } from './platforms.ts';
@@ -65,6 +65,11 @@ test('a command runs in its folder without the studio’s variables, and its out
 });
 
 describe.runIf(hasGit)('in a borrowed folder', () => {
+  // On a new machine, git commits nothing until it is told a name.
+  beforeEach(async () => {
+    vi.stubEnv('HOME', await folderWith({ '.gitconfig': '[user]\nname = a\nemail = a' }));
+  });
+
   async function repository(files: Record<string, string>) {
     const root = await folderWith({ ran: '', ...files });
     const git = (...args: string[]) => execa('git', args, { cwd: root });
