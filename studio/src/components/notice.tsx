@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { DragEvent, ReactNode } from 'react';
 import { Toaster, toast } from 'sonner';
 import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
@@ -41,6 +41,12 @@ const ICONS = {
   close: <X />,
 };
 
+/** Lets what is dragged over a notice reach the drop zone below it. */
+function makeWay({ currentTarget }: DragEvent<HTMLElement>): void {
+  currentTarget.inert = true;
+  addEventListener('pointermove', () => (currentTarget.inert = false), { once: true });
+}
+
 /** Notices appear below the tabs and toolbars, so that they don't cover the buttons there. */
 const TOP = 136;
 
@@ -48,7 +54,7 @@ const TOP = 136;
 export function Notices() {
   const { t } = useLanguage();
   return (
-    <div data-capture-helper="true">
+    <div data-capture-helper="true" onDragEnter={makeWay}>
       <Toaster
         position="top-center"
         offset={TOP}
