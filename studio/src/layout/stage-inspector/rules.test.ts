@@ -80,7 +80,11 @@ describe('signals', () => {
 
   test('actions that broadcast count as senders, each sticker once', () => {
     const { senders, listeners } = collectSignalWiring([
-      sticker({ name: '门', emitters: [{ signalName: ' 开 ' }, { signalName: '开' }, {}] }),
+      sticker({
+        name: '门',
+        emitters: [{ signalName: ' 开 ' }, { signalName: '开' }, {}],
+        receivers: [{ listenSourceType: 'variable', listenSignal: '开' }],
+      }),
       sticker({
         id: 'x',
         name: '',

@@ -14,7 +14,7 @@ export function collectSignalWiring(entities: readonly StageEntity[]): SignalWir
   for (const entity of entities) {
     for (const { signalName } of entity.emitters) note(senders, signalName, entity);
     for (const receiver of entity.receivers) {
-      note(listeners, receiver.listenSignal, entity);
+      if (receiver.listenSourceType === 'signal') note(listeners, receiver.listenSignal, entity);
       for (const { actionType, signalName } of receiver.actions.length > 0 ? receiver.actions : [receiver]) {
         if (actionType === 'emit_signal') note(senders, signalName, entity);
       }
