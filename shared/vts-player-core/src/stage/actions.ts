@@ -12,8 +12,8 @@ import {
 import type { DelayHandler, MutationHandler, RunnableReceiver, StageHostCallbacks } from './callbacks.ts';
 import {
   areOutputConditionsMet,
+  conditionsOf,
   evaluateStageReceiverGuard,
-  namesVariable,
   type ConditionGroupJudge,
   type ConditionJudge,
   type VariableReader,
@@ -40,6 +40,8 @@ export interface StageActionContext extends StageHostCallbacks {
   onEntityExit?: (entity: StageEntity) => void;
   onSetEntityState?: (entityId: string, state: StageEntityState) => void;
   onResetEntityState?: (entityId: string) => void;
+  /** An action runs that rules repeat. */
+  onRepeatable?: (item: ActionItem) => void;
   /** Something that the host displays has changed. */
   onStateChange?: () => void;
 }
@@ -71,38 +73,24 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
   onScheduleDelay(uniqueKey(`receiver_delay_${rc.id || 'rc'}_${entity.id}`), delaySec, () => runPipeline(context));
 }
 
-/**
- * What a receiver does again after each change while its conditions go on holding: it tries the ways on, which may have
- * been locked before, and keeps its sticker's state and the limit of a variable that it watches. All else would count,
- * sound or move again.
- */
-export function repeatedPart(receiver: RunnableReceiver): RunnableReceiver | undefined {
-  const isRepeated = (item: ActionItem) =>
-    ['trigger_output', 'emit_signal', 'set_entity_state'].includes(item.actionType ?? '') ||
-    (item.actionType === 'plugin_action' && item.pluginId === BOOT_PLUGIN_ID) ||
-    // A switch that turns itself off later would go off too early the next time.
-    (!receiver.delaySec &&
-      !item.delaySec &&
-      conditionsOf(receiver).some(({ variableName }) => sets(item, variableName)));
-  if (!receiver.actions?.length) return isRepeated(receiver) ? receiver : undefined;
-  const actions = receiver.actions.filter(isRepeated);
-  return actions.length > 0 ? { ...receiver, actions } : undefined;
-}
-
 /** How far a rule's variables are from the values that end its conditions. Those whose limit it keeps don't count. */
 export function distancesToEnd(receiver: RunnableReceiver, read: VariableReader): number[] {
-  const actions: ActionItem[] = receiver.actions?.length ? receiver.actions : [receiver];
   // An exit is paid for once.
-  if (actions.some(({ actionType }) => actionType === 'trigger_output')) return [];
+  if (hasWayOn(receiver)) return [];
   return conditionsOf(receiver)
-    .filter(({ variableName }) => !actions.some((item) => sets(item, variableName)))
+    .filter(({ variableName }) => !actionsOf(receiver).some((item) => sets(item, variableName)))
     .map(({ variableName, compareType, compareVariable, compareValue }) =>
       Math.abs(Number(read(variableName)) - Number(compareType === 'variable' ? read(compareVariable) : compareValue)),
     );
 }
 
-const conditionsOf = ({ variableCondition, variableConditions }: RunnableReceiver) =>
-  [variableCondition, ...(variableConditions?.conditions ?? [])].filter(namesVariable);
+const actionsOf = (receiver: RunnableReceiver): ActionItem[] =>
+  receiver.actions?.length ? receiver.actions : [receiver];
+
+const isWayOn = ({ actionType, pluginId }: ActionItem) =>
+  actionType === 'trigger_output' || (actionType === 'plugin_action' && pluginId === BOOT_PLUGIN_ID);
+
+export const hasWayOn = (receiver: RunnableReceiver): boolean => actionsOf(receiver).some(isWayOn);
 
 const sets = ({ actionType, variableMutation: change }: ActionItem, name: string) =>
   actionType === 'modify_variable' && change?.operator === 'set' && cleanName(change.variableName) === cleanName(name);
@@ -110,20 +98,20 @@ const sets = ({ actionType, variableMutation: change }: ActionItem, name: string
 /** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */
 function runPipeline(context: StageReceiverContext): void {
   const { actions } = context.rc;
-  if (!actions?.length) runActionItem(context.rc, context);
+  if (!actions?.length) runAction(context.rc, context);
   else for (const item of actions) executeSingleActionItem(item, context);
 }
 
-function executeSingleActionItem(item: ActionItem, context: StageActionContext): void {
+function executeSingleActionItem(item: ActionItem, context: StageReceiverContext): void {
   const { entity, onLog, onScheduleDelay } = context;
   const { delaySec = 0, actionType = 'unknown' } = item;
   if (delaySec <= 0 || !onScheduleDelay) {
-    runActionItem(item, context);
+    runAction(item, context);
     return;
   }
   onLog?.('info', `[Stage:动作] 贴片【${entity.name}】动作 [${actionType}] 将在 ${delaySec}s 后执行`);
   const key = uniqueKey(`action_delay_${actionType}_${entity.id}`);
-  onScheduleDelay(key, delaySec, () => runActionItem(item, context));
+  onScheduleDelay(key, delaySec, () => runAction(item, context));
 }
 
 /** Gives each timer its own key, so that none replaces another. */
@@ -139,8 +127,22 @@ export function entityExitKey(entityId: string): string {
 type Action = (item: ActionItem, context: StageActionContext) => void;
 
 /** Runs one action now. An unknown action type does nothing. */
-function runActionItem(item: ActionItem, context: StageActionContext): void {
-  if (item.actionType && Object.hasOwn(ACTIONS, item.actionType)) ACTIONS[item.actionType](item, context);
+export function runAction(item: ActionItem, context: StageReceiverContext): void {
+  if (!item.actionType || !Object.hasOwn(ACTIONS, item.actionType)) return;
+  if (isRepeatable(item, context.rc)) context.onRepeatable?.(item);
+  ACTIONS[item.actionType](item, context);
+}
+
+/**
+ * Whether a rule for a variable repeats an action after each change while its conditions go on holding: it tries the
+ * ways on, which may have been locked before, and keeps its sticker's state and the limit of a variable that it watches.
+ * All else would count, sound or move again.
+ */
+function isRepeatable(item: ActionItem, receiver: RunnableReceiver): boolean {
+  if (isWayOn(item) || item.actionType?.endsWith('entity_state')) return true;
+  // A switch that turns itself off later would go off too early the next time.
+  const isAtOnce = receiver.listenSourceType === 'variable' && !receiver.delaySec && !item.delaySec;
+  return isAtOnce && conditionsOf(receiver).some(({ variableName }) => sets(item, variableName));
 }
 
 // Stream actions only write to the log here. They do their work when samples of the stream arrive.

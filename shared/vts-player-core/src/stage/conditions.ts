@@ -80,6 +80,9 @@ export function namesVariable(condition: StageVariableCondition | undefined): co
   return !!condition?.variableName?.trim();
 }
 
+export const conditionsOf = ({ variableCondition, variableConditions }: Partial<StageSignalReceiver>) =>
+  [variableCondition, ...(variableConditions?.conditions ?? [])].filter(namesVariable);
+
 /** Whether a receiver may run. Its single condition counts only if its group names no variable. */
 export function evaluateStageReceiverGuard(
   receiver: Partial<StageSignalReceiver>,

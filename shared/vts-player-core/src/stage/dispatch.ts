@@ -9,6 +9,7 @@ import {
 } from '#schema';
 import type { DelayHandler, LogHandler, MutationHandler, ReceiverRunner } from './callbacks.ts';
 import {
+  conditionsOf,
   evaluateStageReceiverGuard,
   judgeNamedConditions,
   namesVariable,
@@ -33,26 +34,31 @@ function answersSignal(receiver: StageSignalReceiver, signal: string): boolean {
   return (source === 'signal' ? receiver.listenSignal?.trim() : SIGNAL_OF_SOURCE[source]) === signal;
 }
 
-/** Runs every receiver of a signal whose guard holds. All guards are judged before the first receiver runs. */
+/**
+ * Runs every receiver of a signal whose guard holds. All guards are judged before the first receiver runs. `onRefused`
+ * gets the others, and whether one with a guard runs in their place.
+ */
 export function broadcastStageSignal(
   entities: readonly StageEntity[],
   signalName: string,
   evaluateCondition: ConditionJudge,
   runReceiver: ReceiverRunner,
   evaluateMultiCondition?: ConditionGroupJudge,
+  onRefused?: (entity: StageEntity, receiver: StageSignalReceiver, isAnswered: boolean) => void,
 ): void {
   const signal = signalName.trim();
   if (!signal) return;
-  const reached: { entity: StageEntity; receiver: StageSignalReceiver }[] = [];
-  for (const entity of entities) {
-    for (const receiver of entity.receivers ?? []) {
-      if (!answersSignal(receiver, signal)) continue;
-      if (evaluateStageReceiverGuard(receiver, evaluateCondition, evaluateMultiCondition)) {
-        reached.push({ entity, receiver });
-      }
-    }
+  const passes = (receiver: StageSignalReceiver) =>
+    evaluateStageReceiverGuard(receiver, evaluateCondition, evaluateMultiCondition);
+  const judged = entities.flatMap((entity) => {
+    const receivers = entity.receivers?.filter((receiver) => answersSignal(receiver, signal)) ?? [];
+    return receivers.map((receiver) => ({ entity, receiver, passes: passes(receiver) }));
+  });
+  const isAnswered = judged.some(({ receiver, passes }) => passes && conditionsOf(receiver).length > 0);
+  for (const { entity, receiver, passes } of judged) {
+    if (passes) runReceiver(entity, receiver, true);
+    else onRefused?.(entity, receiver, isAnswered);
   }
-  for (const { entity, receiver } of reached) runReceiver(entity, receiver, true);
 }
 
 /** Runs every variable receiver whose conditions hold now, whether or not they held before. */

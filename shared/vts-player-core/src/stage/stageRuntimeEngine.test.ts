@@ -410,6 +410,46 @@ test('what a rule sets off by signals happens once, though variables change on t
   expect([engine.getVariableValue('score'), events]).toEqual([10, ['hurray']]);
 });
 
+test('a signal that a rule has sent strikes once: with or without a shield, whatever changes later', () => {
+  const exit = { actionType: 'trigger_output' as const, targetOutputId: 'door' };
+  const receivers = [
+    { listenSourceType: 'variable' as const, ...when('turn', '==', 1), actionType: 'emit_signal' as const },
+    on('strike', { ...when('shield', '>', 0), ...add('shield', -1) }),
+    on('strike', { ...when('shield', '==', 0), ...add('health', -10) }),
+    on('strike', { ...when('keys', '==', 1), ...exit }),
+  ].map((receiver) => ({ signalName: 'strike', ...receiver }));
+  const { engine } = play(
+    {
+      localVariables: [{ name: 'turn' }, { name: 'shield', defaultValue: 1 }, { name: 'health', defaultValue: 30 }],
+      outputs: [{ id: 'door', name: '' }],
+      entities: [{ id: 'e', receivers }],
+    },
+    { globalVariables: { keys: 0 }, onToast: undefined },
+  );
+  engine.setVariable('turn', 1);
+  for (let second = 0; second < 3; second++) engine.updateGlobalVariables({ second });
+  expect([engine.getVariableValue('shield'), engine.getVariableValue('health'), events]).toEqual([0, 30, []]);
+  engine.updateGlobalVariables({ keys: 1 });
+  expect(events).toEqual(['output door']);
+});
+
+test('a sticker that a rule lights up for three seconds stays dark afterwards', () => {
+  const look = (opacity: number, delaySec = 0) => ({
+    actionType: 'set_entity_state' as const,
+    entityState: { opacity },
+    delaySec,
+  });
+  const rule = { listenSourceType: 'variable' as const, ...when('hits', '>', 2), actions: [look(1), look(0.2, 3)] };
+  const { engine } = play({ localVariables: [{ name: 'hits' }], entities: [{ id: 'lamp', receivers: [rule] }] });
+  engine.setVariable('hits', 3);
+  const looks = Array.from({ length: 5 }, (_, second) => {
+    vi.advanceTimersByTime(1000);
+    engine.updateGlobalVariables({ second });
+    return engine.getEntityStateOverride('lamp')?.opacity;
+  });
+  expect(looks).toEqual([1, 1, 0.2, 0.2, 0.2]);
+});
+
 test('a countdown by rules that is stopped and goes on at once keeps its speed', () => {
   const variableConditions = {
     conditions: [when('left', '>', 0), when('on', '==', 1)].map((one) => one.variableCondition),

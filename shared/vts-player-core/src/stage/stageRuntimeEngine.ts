@@ -14,7 +14,8 @@ import {
   distancesToEnd,
   entityExitKey,
   executeStageReceiverAction,
-  repeatedPart,
+  hasWayOn,
+  runAction,
   type StageReceiverContext,
 } from './actions.ts';
 import type { ReceiverRunner, RunnableReceiver } from './callbacks.ts';
@@ -40,11 +41,15 @@ import { bindStageVariableScope, getStageVariableSnapshot, type StageVariableCon
 
 const AUTO_TICKER_KEY = 'stage_auto_ticker';
 
-interface ReceiverRun {
+/**
+ * One run of a rule, which is a receiver for variables. It begins when the rule's conditions begin to hold, does
+ * everything once, and lasts until they hold no more. The arrival of a lever is such a run, too.
+ */
+interface RuleRun {
   entity: StageEntity;
   receiver: RunnableReceiver;
-  /** A variable has changed since, so what was locked is tried again. */
-  isRepeatDue?: boolean;
+  /** What the run repeats after each change of a variable, in the order in which it happened last. */
+  repeatable: Map<unknown, () => void>;
 }
 
 /**
@@ -57,7 +62,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private readonly variables: StageVariableController;
   private readonly chain = new TriggerChain({
     onCut: () => this.log('warn', '[Stage:触发链] 接收器连续互相触发过多（可能在反复触发自身），后续触发已忽略'),
-    onEnd: () => this.checkVariableWatchers(),
+    onChanged: () =>
+      checkStageVariableWatchers(this.entities, this.evaluateCondition, (_, rule) => this.repeat(this.runs.get(rule))),
   });
 
   private lifecycle: StageLifecycle = 'idle';
@@ -69,31 +75,39 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   /** Counts changes of the time, so that a tick notices a seek or rewind that happened during it. */
   private timeMoves = 0;
   private readonly triggeredTimeReceivers = new Set<string>();
-  /** The receivers that have acted, and whose conditions have held since, with their last run. */
-  private readonly heldReceivers = new Map<RunnableReceiver, ReceiverRun>();
-  /** The run of a variable receiver that happens now, or has led to what happens now. */
-  private rule?: ReceiverRun;
+  /** The runs that last, by receiver. A lever stands in for its own. */
+  private readonly runs = new Map<RunnableReceiver, RuleRun>();
+  /** The run that has led to what happens now. */
+  private rule?: RuleRun;
   /** Visibility that actions have set. It counts before everything but a running exit animation. */
   private readonly visibilityOverrides = new Map<string, boolean>();
   private readonly stateOverrides = new Map<string, StageEntityState>();
   private readonly exitingEntities = new Map<string, StageExitInfo>();
   private unsubscribeGameClock?: () => void;
 
-  // These callbacks are made only once, since ticks and streams arrive at frame rate.
-  private readonly readVariable = (name: string) => this.getVariableValue(name);
-  private readonly judgeCondition = (condition: StageVariableCondition) => this.evaluateCondition(condition);
+  // These functions are handed on at frame rate, so they are made only once.
+  readonly getVariableValue = (name: string): VariableValue | undefined => this.variables.get(name);
+  readonly evaluateCondition = (condition: StageVariableCondition | undefined): boolean =>
+    evaluateStageCondition(condition, this.getVariableValue);
   private readonly judgeGroup: StageReceiverContext['evaluateMultiCondition'] = (group, single) =>
-    evaluateStageMultiCondition(group, single, this.readVariable);
-  private readonly runReceiver = (entity: StageEntity, receiver: StageSignalReceiver, skipGuard?: boolean) =>
-    this.executeReceiverAction(entity, receiver, skipGuard);
-  private readonly mutateVariable = (name: string, operator: StageVariableMutationOperator, operand: VariableValue) =>
-    this.applyMutation(name, operator, operand);
+    evaluateStageMultiCondition(group, single, this.getVariableValue);
+  readonly applyMutation = (name: string, operator: StageVariableMutationOperator, operand: VariableValue): void =>
+    this.variables.mutate(name, operator, operand);
   private readonly scheduleDelay = (key: string, delaySec: number, handler: () => void) => {
     if (this.isDisposed) return;
-    const { rule, chain } = this;
-    const { repeated } = chain;
-    const run = () => chain.run(() => this.runFor(rule, handler), repeated);
+    const { rule } = this;
+    const run = () => this.chain.run(() => this.runFor(rule, handler));
     this.scheduler.setTimeout(key, run, Math.round(delaySec * 1000), this.options.gameClock ? 'gameplay' : 'wall');
+  };
+
+  /** Lets a receiver that a rule's signal has reached too early act once its own conditions hold. */
+  private readonly letWait = (entity: StageEntity, receiver: StageSignalReceiver, isAnswered: boolean) => {
+    // Of two receivers, such as for a hit with and without a shield, only one acts. But no exit may be missed, and a
+    // lever may find another case when it is touched again.
+    if (isAnswered && this.rule?.receiver.listenSourceType && !hasWayOn(receiver)) return;
+    this.rule?.repeatable.set(receiver, () => {
+      if (this.isHolding(receiver) && !this.chain.hasLeft) this.executeReceiverAction(entity, receiver, true);
+    });
   };
 
   constructor(protected readonly options: StageRuntimeEngineOptions) {
@@ -168,25 +182,21 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   updateGlobalVariables(globalVariables: Readonly<Record<string, VariableValue>>): void {
     const { global } = this.variables;
-    let hasChanged = false;
-    for (const [name, value] of Object.entries(globalVariables)) {
-      if (Object.is(global.get(name), value)) continue;
-      global.set(name, value);
-      hasChanged = true;
-    }
-    if (!hasChanged) return;
+    const changed = Object.entries(globalVariables).filter(([name, value]) => !Object.is(global.get(name), value));
+    if (changed.length === 0) return;
+    for (const [name, value] of changed) global.set(name, value);
     this.checkVariableWatchers();
     this.notifyStateChange();
   }
 
-  /** Takes an edited stage without starting over: receivers that have acted count as new only if they were edited. */
+  /** Takes an edited stage without starting over: rules that have acted count as new only if they were edited. */
   updateStage(stage: UniversalStageData): void {
     this.stage = stage;
-    const runs = new Map([...this.heldReceivers].map(([receiver, run]) => [JSON.stringify(receiver), run]));
-    this.heldReceivers.clear();
-    for (const receiver of this.entities.flatMap((entity) => entity.receivers ?? [])) {
+    const runs = new Map([...this.runs].map(([receiver, run]) => [JSON.stringify(receiver), run]));
+    this.runs.clear();
+    for (const receiver of this.entities.flatMap((entity) => [entity, ...(entity.receivers ?? [])])) {
       const run = runs.get(JSON.stringify(receiver));
-      if (run) this.heldReceivers.set(receiver, Object.assign(run, { receiver }));
+      if (run) this.runs.set(receiver, Object.assign(run, { receiver }));
     }
     this.variables.ensureLocals();
   }
@@ -208,7 +218,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   }
 
   triggerStageEnterReceivers(): void {
-    triggerStageEnterReceivers(this.stage.entities, this.runReceiver);
+    triggerStageEnterReceivers(this.stage.entities, this.executeReceiverAction);
   }
 
   pause(): void {
@@ -272,7 +282,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private forgetRun(): void {
     this.exitingEntities.clear();
     this.triggeredTimeReceivers.clear();
-    this.heldReceivers.clear();
+    this.runs.clear();
     this.visibilityOverrides.clear();
     this.stateOverrides.clear();
   }
@@ -284,42 +294,25 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     return getStageVariableSnapshot(local, global, readOnlyNames);
   }
 
-  getVariableValue(name: string): VariableValue | undefined {
-    return this.variables.get(name);
-  }
-
   /** Sets one of the stage's own variables. */
   setVariable(name: string, value: VariableValue): void {
     this.variables.set(name, value);
-  }
-
-  applyMutation(name: string, operator: StageVariableMutationOperator, operand: VariableValue): void {
-    this.variables.mutate(name, operator, operand);
   }
 
   setReadOnlyGlobalVariables(names: readonly string[]): void {
     this.variables.setReadOnly(names);
   }
 
-  evaluateCondition(condition: StageVariableCondition | undefined): boolean {
-    return evaluateStageCondition(condition, this.readVariable);
+  /** Begins the rules whose conditions have begun to hold. The chain's `onChanged` then lets the lasting ones repeat. */
+  checkVariableWatchers(): void {
+    for (const receiver of this.runs.keys()) if (!this.isHolding(receiver)) this.runs.delete(receiver);
+    this.chain.hasChanged = true;
+    const begin: ReceiverRunner = (entity, rule) => this.runs.has(rule) || this.executeReceiverAction(entity, rule);
+    this.chain.run(() => checkStageVariableWatchers(this.entities, this.evaluateCondition, begin));
   }
 
-  /** Runs the variable receivers whose conditions have begun to hold. The others repeat once all else has happened. */
-  checkVariableWatchers(): void {
-    const { chain, heldReceivers: held } = this;
-    for (const [receiver, run] of held) {
-      if (!this.isHolding(receiver)) held.delete(receiver);
-      // What a repeat changes causes no further repeats.
-      else run.isRepeatDue ||= !chain.repeated;
-    }
-    const run: ReceiverRunner = (entity, receiver) => {
-      const last = held.get(receiver);
-      if (last?.isRepeatDue && chain.repeated) last.isRepeatDue = false;
-      else if (last) return;
-      this.executeReceiverAction(entity, receiver);
-    };
-    chain.run(() => checkStageVariableWatchers(this.entities, this.judgeCondition, run));
+  private repeat(run: RuleRun | undefined): void {
+    this.runFor(run, () => [...(run?.repeatable.values() ?? [])].forEach((repeat) => repeat()));
   }
 
   isOutputEnabled(outputId: string): boolean {
@@ -333,29 +326,32 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     if (this.isDisposed || !signal) return;
     const sender = senderEntityName ? `贴片【${senderEntityName}】` : '';
     this.options.onLog?.('info', `[Stage:信号] ${sender}广播信号: [${signal}]`);
+    const { entities, evaluateCondition, executeReceiverAction, judgeGroup, letWait } = this;
     this.chain.run(() =>
-      broadcastStageSignal(this.entities, signal, this.judgeCondition, this.runReceiver, this.judgeGroup),
+      broadcastStageSignal(entities, signal, evaluateCondition, executeReceiverAction, judgeGroup, letWait),
     );
   }
 
-  /** In a repeat, receivers that have acted before do only their repeated part, also those that its signals reach. */
-  executeReceiverAction(entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void {
-    const repeated = this.heldReceivers.has(receiver) ? this.chain.repeated : null;
-    const part = repeated ? repeatedPart(receiver) : receiver;
-    if (this.isDisposed || !part || repeated?.has(receiver) || !this.chain.admitReceiver()) return;
-    const run = repeated ? undefined : { entity, receiver };
-    if (run) this.heldReceivers.set(receiver, run);
-    else repeated?.add(receiver);
-    const act = () => executeStageReceiverAction(this.receiverContext(entity, part, skipGuard));
-    this.chain.run(() => this.runFor(run, act), repeated);
+  readonly executeReceiverAction = (entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void => {
+    if (this.isDisposed || !this.chain.admitReceiver()) return;
+    const act = () => executeStageReceiverAction(this.receiverContext(entity, receiver, skipGuard));
+    this.rule?.repeatable.delete(receiver);
+    if (receiver.listenSourceType !== 'variable') return this.chain.run(act);
+    this.chain.run(() => this.runFor(this.begin(entity, receiver), act));
+  };
+
+  private begin(entity: StageEntity, receiver: RunnableReceiver): RuleRun {
+    const run = { entity, receiver, repeatable: new Map() };
+    this.runs.set(receiver, run);
+    return run;
   }
 
   /** A rule that uses up what it waits for, such as 100 points for each level, acts again until too little is left. */
-  private runFor(run: ReceiverRun | undefined, actions: () => void): void {
-    if (run?.receiver.listenSourceType !== 'variable') return actions();
+  private runFor(run: RuleRun | undefined, actions: () => void): void {
+    if (!run) return actions();
     const { entity, receiver } = run;
     const ruleAround = this.rule;
-    const measure = () => distancesToEnd(receiver, this.readVariable);
+    const measure = () => distancesToEnd(receiver, this.getVariableValue);
     do {
       const before = measure();
       this.rule = run;
@@ -365,15 +361,15 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
         this.rule = ruleAround;
       }
       // A rule that has begun anew meanwhile, or was edited, goes on by itself.
-      if (this.chain.hasLeft || this.heldReceivers.get(receiver) !== run || !this.isHolding(receiver)) return;
+      if (this.chain.hasLeft || this.runs.get(receiver) !== run || !this.isHolding(receiver)) return;
       if (!measure().some((distance, index) => distance < before[index]!)) return;
-      this.heldReceivers.set(receiver, (run = { entity, receiver }));
+      run = this.begin(entity, receiver);
       actions = () => executeStageReceiverAction(this.receiverContext(entity, receiver, true));
     } while (this.chain.admitReceiver());
   }
 
   private isHolding(receiver: RunnableReceiver): boolean {
-    return evaluateStageReceiverGuard(receiver, this.judgeCondition, this.judgeGroup);
+    return evaluateStageReceiverGuard(receiver, this.evaluateCondition, this.judgeGroup);
   }
 
   handleEntityGesture(entity: StageEntity, gesture: StageEmitterEvent): void {
@@ -383,7 +379,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       gesture,
       allEntities: this.entities,
       onEmitSignal: (signal) => this.emitSignal(signal, entity.name),
-      onMutation: this.chain.repeated ? () => undefined : this.mutateVariable,
+      onMutation: this.applyMutation,
       onTakeoverAnimation: this.options.onTakeoverAnimation,
       onScheduleDelay: this.scheduleDelay,
       onLog: this.options.onLog,
@@ -409,9 +405,12 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       payload,
       allEntities: this.entities,
       onTakeoverAnimation: this.options.onTakeoverAnimation,
-      // An arrival counts once. Later ones only try again what was locked.
-      onReachTarget: () =>
-        this.chain.run(() => this.handleEntityGesture(entity, 'drag_reach_target'), payload.isAgain ? new Set() : null),
+      onReachTarget: () => {
+        // An arrival counts once. Touching a lever that can't be turned back only tries again what was locked.
+        const first = payload.isAgain && this.runs.get(entity);
+        if (first) return this.chain.run(() => this.repeat(first));
+        this.runFor(this.begin(entity, entity), () => this.handleEntityGesture(entity, 'drag_reach_target'));
+      },
       onRelease: () => this.handleEntityGesture(entity, 'drag_release'),
     });
   }
@@ -442,7 +441,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       prevVideoRel,
       this.videoRelativeTime,
       this.triggeredTimeReceivers,
-      this.runReceiver,
+      this.executeReceiverAction,
     );
   }
 
@@ -456,7 +455,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       nextVideoRel: videoRelativeSec,
       timeWindowClock: this.options.timeWindowClock,
       triggeredTimeReceivers: this.triggeredTimeReceivers,
-      onTriggerReceiver: this.runReceiver,
+      onTriggerReceiver: this.executeReceiverAction,
       evaluateReceivers,
     });
     // If a receiver has made the host rewind or seek meanwhile, the time that the host has set stays.
@@ -476,7 +475,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   isEntityVisible(entity: StageEntity): boolean {
     if (this.exitingEntities.has(entity.id)) return true;
     const override = this.visibilityOverrides.get(entity.id);
-    return evaluateEntityVisibility(entity, this.currentTime, override, this.judgeCondition, {
+    return evaluateEntityVisibility(entity, this.currentTime, override, this.evaluateCondition, {
       hideDisabledOutputs: this.hidesDisabledOutputs,
       outputs: this.outputs,
     });
@@ -484,7 +483,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   /** Whether an entity leads only to outputs that can't be taken now, where such entities aren't hidden. */
   isEntityDisabled(entity: StageEntity): boolean {
-    return !this.hidesDisabledOutputs && leadsNowhere(entity, this.outputs, this.judgeCondition);
+    return !this.hidesDisabledOutputs && leadsNowhere(entity, this.outputs, this.evaluateCondition);
   }
 
   private get hidesDisabledOutputs(): boolean {
@@ -539,9 +538,9 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       outputs: this.outputs,
       isEntityVisible: (candidate) => this.isEntityVisible(candidate),
       isEntityExiting: (id) => this.isEntityExiting(id),
-      evaluateCondition: this.judgeCondition,
+      evaluateCondition: this.evaluateCondition,
       evaluateMultiCondition: this.judgeGroup,
-      applyMutation: this.mutateVariable,
+      applyMutation: this.applyMutation,
       setVisibilityOverride: (id, visible) => this.overrideVisibility(id, visible),
       onEmitSignal: (signal) => this.emitSignal(signal, entity.name),
       onScheduleDelay: this.scheduleDelay,
@@ -558,14 +557,19 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       onVisualTransition: options.onVisualTransition,
       onMotion: options.onMotion,
       onPlayModeChange: options.onPlayModeChange,
+      onRepeatable: (item) => {
+        // Viewers need to hear only once that an exit is closed.
+        const quiet = { onLog: undefined, onToast: undefined };
+        this.rule?.repeatable.delete(item);
+        this.rule?.repeatable.set(item, () => runAction(item, { ...this.receiverContext(entity, rc), ...quiet }));
+      },
       onOutputTriggered: (...exit) => {
         this.chain.hasLeft = true;
         options.onOutputTriggered?.(...exit);
       },
       onSystemAction: options.onSystemAction,
       onPluginAction: options.onPluginAction,
-      // Viewers need to hear only once that an exit is closed.
-      onToast: this.chain.repeated ? undefined : options.onToast,
+      onToast: options.onToast,
       onPlayAudio: options.onPlayAudio,
     };
   }

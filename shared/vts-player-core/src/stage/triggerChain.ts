@@ -11,32 +11,25 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
-  /** Whether an exit was taken. Then nothing is tried again. */
+  /** Whether a variable has changed. */
+  hasChanged = false;
+  /** Whether an exit was taken. */
   hasLeft = false;
-  /** Set while what was locked is tried again. Holds the receivers that have done so, lest they repeat each other. */
-  repeated: Set<unknown> | null = null;
 
-  /** `onCut` is called if receivers were held back, once per outside event. `onEnd` tries again what was locked. */
-  constructor(private readonly host: { onCut: () => void; onEnd: () => void }) {}
+  /** Called once per outside event: `onCut` if receivers were held back, `onChanged` at the end if variables changed. */
+  constructor(private readonly host: { onCut: () => void; onChanged: () => void }) {}
 
-  /** Runs a part of the chain. What it sets off is also a repeat, unless a receiver acts there for the first time. */
-  run(part: () => void, repeated = this.repeated): void {
-    const repeatedAround = this.repeated;
-    this.repeated = repeated;
+  /** Runs a part of the chain. The outermost part is the outside event. */
+  run(part: () => void): void {
     this.depth++;
     try {
       part();
-      // What opens in the first round may open more in the second.
-      for (let round = 0; round < 2 && this.depth === 1 && !this.hasLeft; round++) {
-        this.repeated = new Set();
-        this.host.onEnd();
-      }
+      if (this.depth === 1 && this.hasChanged && !this.hasLeft) this.host.onChanged();
     } finally {
-      this.repeated = repeatedAround;
       this.depth--;
       if (this.depth === 0) {
         this.receiverRuns = 0;
-        this.isCut = this.hasLeft = false;
+        this.isCut = this.hasChanged = this.hasLeft = false;
       }
     }
   }

@@ -145,7 +145,7 @@ export class StageVariableController {
 
   set(name: string, value: VariableValue): void {
     if (!cleanName(name) || this.isReadOnly(name)) return;
-    const { targetName, isLocal } = this.resolveTarget(name);
+    const { targetName, isLocal } = resolveStageVariableTarget(name, this.local, this.options.declarations());
     if (isLocal) {
       this.writeLocal(targetName, value);
       return;
@@ -155,7 +155,7 @@ export class StageVariableController {
 
   mutate(name: string, operator: StageVariableMutationOperator, operand: VariableValue): void {
     if (!cleanName(name) || this.isReadOnly(name)) return;
-    const { targetName, isLocal } = this.resolveTarget(name);
+    const { targetName, isLocal } = resolveStageVariableTarget(name, this.local, this.options.declarations());
     const current = this.get(name) ?? 0;
     const value = computeMutatedValue(current, operator, operand);
     if (value === undefined || Number.isNaN(value)) {
@@ -174,10 +174,6 @@ export class StageVariableController {
     this.handlers.onGlobalMutation?.(targetName, value);
     // A host that has limited the value has already reported the change.
     if (this.global.get(targetName) === value) this.handlers.onChanged();
-  }
-
-  private resolveTarget(name: string): { targetName: string; isLocal: boolean } {
-    return resolveStageVariableTarget(name, this.local, this.options.declarations());
   }
 
   private writeLocal(name: string, value: VariableValue): void {
