@@ -56,21 +56,16 @@ type ActionItem = Partial<StageReceiverActionItem>;
 
 /** Runs a triggered receiver. Its guard is judged now and never again, however long the actions are delayed. */
 export function executeStageReceiverAction(context: StageReceiverContext): void {
-  const { entity, rc, onLog, onScheduleDelay } = context;
+  const { entity, rc } = context;
   if (
     !context.skipGuard &&
     !evaluateStageReceiverGuard(rc, context.evaluateCondition, context.evaluateMultiCondition)
   ) {
-    onLog?.('info', `[Stage:守卫条件] 贴片【${entity.name}】收到触发事件，但未满足前置条件，动作被拦截`);
+    context.onLog?.('info', `[Stage:守卫条件] 贴片【${entity.name}】收到触发事件，但未满足前置条件，动作被拦截`);
     return;
   }
-  const { delaySec = 0 } = rc;
-  if (delaySec <= 0 || !onScheduleDelay) {
-    runPipeline(context);
-    return;
-  }
-  onLog?.('info', `[Stage:接收器] 贴片【${entity.name}】接收器动作将在 ${delaySec}s 后执行`);
-  onScheduleDelay(uniqueKey(`receiver_delay_${rc.id || 'rc'}_${entity.id}`), delaySec, () => runPipeline(context));
+  const what = `[Stage:接收器] 贴片【${entity.name}】接收器动作`;
+  runAfter(rc.delaySec, what, `receiver_delay_${rc.id || 'rc'}`, context, () => runPipeline(context));
 }
 
 /** How far a rule's variables are from the values that end its conditions. Those whose limit it keeps don't count. */
@@ -97,26 +92,21 @@ const sets = ({ actionType, variableMutation: change }: ActionItem, name: string
 
 /** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */
 function runPipeline(context: StageReceiverContext): void {
-  const { actions } = context.rc;
-  if (!actions?.length) runAction(context.rc, context);
-  else for (const item of actions) executeSingleActionItem(item, context);
-}
-
-function executeSingleActionItem(item: ActionItem, context: StageReceiverContext): void {
-  const { entity, onLog, onScheduleDelay } = context;
-  const { delaySec = 0, actionType = 'unknown' } = item;
-  if (delaySec <= 0 || !onScheduleDelay) {
-    runAction(item, context);
-    return;
+  const { entity, rc } = context;
+  if (!rc.actions?.length) return runAction(rc, context);
+  for (const item of rc.actions) {
+    const what = `[Stage:动作] 贴片【${entity.name}】动作 [${item.actionType}] `;
+    runAfter(item.delaySec, what, `action_delay_${item.actionType}`, context, () => runAction(item, context));
   }
-  onLog?.('info', `[Stage:动作] 贴片【${entity.name}】动作 [${actionType}] 将在 ${delaySec}s 后执行`);
-  const key = uniqueKey(`action_delay_${actionType}_${entity.id}`);
-  onScheduleDelay(key, delaySec, () => runAction(item, context));
 }
 
-/** Gives each timer its own key, so that none replaces another. */
-function uniqueKey(prefix: string): string {
-  return `${prefix}_${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
+function runAfter(delaySec = 0, what: string, key: string, context: StageActionContext, run: () => void): void {
+  const { entity, onLog, onScheduleDelay } = context;
+  if (delaySec <= 0 || !onScheduleDelay) return run();
+  onLog?.('info', `${what}将在 ${delaySec}s 后执行`);
+  // Each timer has its own key, so that none replaces another.
+  const unique = `${Date.now()}_${Math.random().toString(36).slice(2, 7)}`;
+  onScheduleDelay(`${key}_${entity.id}_${unique}`, delaySec, run);
 }
 
 /** The key of the timer that ends an entity's exit animation. */

@@ -450,6 +450,22 @@ test('a sticker that a rule lights up for three seconds stays dark afterwards', 
   expect(looks).toEqual([1, 1, 0.2, 0.2, 0.2]);
 });
 
+test('copies of a sticker show how much health is left, each for itself, also once the stage was edited', () => {
+  const rule = (limit: number, opacity: number) => ({
+    listenSourceType: 'variable' as const,
+    ...when('health', '<', limit),
+    actionType: 'set_entity_state' as const,
+    entityState: { opacity },
+  });
+  const hearts = ['a', 'b'].map((id) => ({ id, receivers: [rule(80, 0.5), rule(20, 0.1)] }));
+  const stage = { localVariables: [{ name: 'health', defaultValue: 100 }], entities: hearts };
+  const { engine } = play(stage);
+  for (const health of [50, 10]) engine.setVariable('health', health);
+  engine.updateStage(UniversalStageDataSchema.parse(stage));
+  engine.setVariable('health', 50);
+  expect(hearts.map(({ id }) => engine.getEntityStateOverride(id)?.opacity)).toEqual([0.5, 0.5]);
+});
+
 test('a countdown by rules that is stopped and goes on at once keeps its speed', () => {
   const variableConditions = {
     conditions: [when('left', '>', 0), when('on', '==', 1)].map((one) => one.variableCondition),

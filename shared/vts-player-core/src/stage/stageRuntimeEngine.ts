@@ -192,11 +192,14 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   /** Takes an edited stage without starting over: rules that have acted count as new only if they were edited. */
   updateStage(stage: UniversalStageData): void {
     this.stage = stage;
-    const runs = new Map([...this.runs].map(([receiver, run]) => [JSON.stringify(receiver), run]));
+    // Copies of a sticker have equal receivers.
+    const runs = new Map([...this.runs.values()].map((run) => [run.entity.id + JSON.stringify(run.receiver), run]));
     this.runs.clear();
-    for (const receiver of this.entities.flatMap((entity) => [entity, ...(entity.receivers ?? [])])) {
-      const run = runs.get(JSON.stringify(receiver));
-      if (run) this.runs.set(receiver, Object.assign(run, { receiver }));
+    for (const entity of this.entities) {
+      for (const receiver of [entity, ...(entity.receivers ?? [])]) {
+        const run = runs.get(entity.id + JSON.stringify(receiver));
+        if (run) this.runs.set(receiver, Object.assign(run, { entity, receiver }));
+      }
     }
     this.variables.ensureLocals();
   }
