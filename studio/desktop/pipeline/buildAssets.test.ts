@@ -97,6 +97,7 @@ test('converted media take their own name, and tell of the software encoder', as
   const { root, run, assets } = await workWith({ 'a.mov': 'film', 'cache/x.mp4': 'converted' });
   const prepare: BuildAssetsNeeds['prepare'] = async () => ({
     targetExt: '.mp4',
+    rawExt: '.mov',
     cacheOptions: { mediaKind: 'video' },
     process: async () => ({ path: join(root, 'cache/x.mp4'), result: { usedEncoder: 'libx264-fallback' } }),
   });

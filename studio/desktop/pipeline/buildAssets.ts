@@ -188,7 +188,7 @@ class AssetExport {
         this.#stopWhenCancelled();
       } else {
         const { size } = await stat(source);
-        asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.targetExt, size };
+        asset = { resourceId: sourceSha256, fileName: sourceSha256 + media.rawExt, size };
         this.#stopWhenCancelled();
         // A hard link saves the disk a copy of large media. If the source is itself a link, its target is used.
         await link(await realPath(source), temporary).catch(() => copyFile(source, temporary));

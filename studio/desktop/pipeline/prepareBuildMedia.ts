@@ -19,6 +19,8 @@ type Notify = (message: string) => void;
 
 export interface PreparedBuildMedia {
   targetExt: string;
+  /** The source's own ending, for files that are copied as they are. */
+  rawExt: string;
   /** Part of the build cache's key, with the source digest. */
   cacheOptions: Record<string, unknown>;
   /** Returns nothing when the source itself is to be copied. */
@@ -51,13 +53,14 @@ export const asItIs = (ending: string) => ({ mediaKind: 'other', targetExt: endi
 const listeners = new Map<string, Notify>();
 
 export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativePath, options, cancelToken) => {
+  const rawExt = extname(relativePath).toLowerCase();
   const mediaKind = mediaKindOf(relativePath);
   const job = await JOBS[mediaKind](sourcePath, relativePath, options, cancelToken);
   if (!job) {
-    const targetExt = extname(relativePath).toLowerCase();
     return {
-      targetExt,
-      cacheOptions: asItIs(targetExt),
+      targetExt: rawExt,
+      rawExt,
+      cacheOptions: asItIs(rawExt),
       async process(_projectRoot, notify) {
         notify('正在打包资源...');
         return undefined;
@@ -67,6 +70,7 @@ export const prepareBuildMedia: PrepareBuildMedia = async (sourcePath, relativeP
   const { targetExt, operation } = job;
   return {
     targetExt,
+    rawExt,
     cacheOptions: { mediaKind, targetExt, operation, ...job.options },
     async process(projectRoot, notify) {
       const conversion = JSON.stringify([sourcePath, operation, job.options]);
