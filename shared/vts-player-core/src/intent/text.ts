@@ -2,8 +2,7 @@
 
 import { areLatin, findWords, saysNot, weighWords } from './words.ts';
 
-/** "不要", "不行" and the like begin with the first of these. */
-const NEGATION_WORDS = ['不', '别', '没', '非', '无', '莫', '拒绝', '否', '休', '未', '甭'];
+const NEGATION_WORDS = '不要 不行 不可 不能 不准 不肯 别 不 没 非 无 莫 拒绝 否 休 未 甭'.split(' ');
 
 const IGNORED = /[\s，。！？、；：（）【】…,.!?;:"'()[\]~-]/gu;
 

@@ -92,12 +92,14 @@ const sets = ({ actionType, variableMutation: change }: ActionItem, name: string
 
 /** Starts the actions one after the other without waiting. A receiver without a list is itself the only action. */
 function runPipeline(context: StageReceiverContext): void {
-  const { entity, rc } = context;
-  if (!rc.actions?.length) return runAction(rc, context);
-  for (const item of rc.actions) {
-    const what = `[Stage:动作] 贴片【${entity.name}】动作 [${item.actionType}] `;
-    runAfter(item.delaySec, what, `action_delay_${item.actionType}`, context, () => runAction(item, context));
-  }
+  const { rc } = context;
+  if (!rc.actions?.length) runActionItem(rc, context);
+  else for (const item of rc.actions) executeSingleActionItem(item, context);
+}
+
+function executeSingleActionItem(item: ActionItem, context: StageReceiverContext): void {
+  const what = `[Stage:动作] 贴片【${context.entity.name}】动作 [${item.actionType}] `;
+  runAfter(item.delaySec, what, `action_delay_${item.actionType}`, context, () => runActionItem(item, context));
 }
 
 function runAfter(delaySec = 0, what: string, key: string, context: StageActionContext, run: () => void): void {
@@ -117,7 +119,7 @@ export function entityExitKey(entityId: string): string {
 type Action = (item: ActionItem, context: StageActionContext) => void;
 
 /** Runs one action now. An unknown action type does nothing. */
-export function runAction(item: ActionItem, context: StageReceiverContext): void {
+export function runActionItem(item: ActionItem, context: StageReceiverContext): void {
   if (!item.actionType || !Object.hasOwn(ACTIONS, item.actionType)) return;
   if (isRepeatable(item, context.rc)) context.onRepeatable?.(item);
   ACTIONS[item.actionType](item, context);

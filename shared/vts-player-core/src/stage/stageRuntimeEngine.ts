@@ -15,7 +15,7 @@ import {
   entityExitKey,
   executeStageReceiverAction,
   hasWayOn,
-  runAction,
+  runActionItem,
   type StageReceiverContext,
 } from './actions.ts';
 import type { ReceiverRunner, RunnableReceiver } from './callbacks.ts';
@@ -564,7 +564,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
         // Viewers need to hear only once that an exit is closed.
         const quiet = { onLog: undefined, onToast: undefined };
         this.rule?.repeatable.delete(item);
-        this.rule?.repeatable.set(item, () => runAction(item, { ...this.receiverContext(entity, rc), ...quiet }));
+        this.rule?.repeatable.set(item, () => runActionItem(item, { ...this.receiverContext(entity, rc), ...quiet }));
       },
       onOutputTriggered: (...exit) => {
         this.chain.hasLeft = true;
