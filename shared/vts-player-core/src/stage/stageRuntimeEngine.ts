@@ -195,7 +195,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     // Copies of a sticker have equal receivers.
     const runs = new Map([...this.runs.values()].map((run) => [run.entity.id + JSON.stringify(run.receiver), run]));
     this.runs.clear();
-    for (const entity of this.entities) {
+    for (const entity of runs.size > 0 ? this.entities : []) {
       for (const receiver of [entity, ...(entity.receivers ?? [])]) {
         const run = runs.get(entity.id + JSON.stringify(receiver));
         if (run) this.runs.set(receiver, Object.assign(run, { entity, receiver }));
