@@ -254,7 +254,10 @@ export class Journey {
     if (!node) return false;
     if (this.#story.gate.holdsEntry(node, () => this.resume(place))) return true;
     this.#way = history;
-    this.#moves.restoreVariables(variables);
+    // A question begins anew as a whole, so the viewer goes back to the variables with which it was entered.
+    const last = history.at(-1);
+    const entered = last?.nodeId === interactionId ? last.variables : variables;
+    this.#goBackTo(entered, new Map(Object.entries(variables)));
     const startAt = node.kind === 'scene' ? time : 0;
     this.#moves.enter(node, { origin, behind, startAt, isBeginning, isRemembered: !isBeginning });
     return true;

@@ -360,6 +360,31 @@ test('a saved place goes on where it was, also in a work that has been edited si
   expect(later.runner.journey.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
 
+test('a saved question begins anew, with what was held before it and the lasting props found since', () => {
+  const scenes = [film('cellar', [handle('mid', 4)], { isEntry: true })];
+  const interactions = [choice('ask', [output('back')])];
+  const props = [
+    { id: 'key', name: 'key', defaultValue: false },
+    { id: 'match', name: 'match', defaultValue: false, isPersistent: false },
+  ];
+  const connections = [buildConnection('cellar', 'mid', 'ask')];
+  const work = load([buildChapter({ scenes, interactions, connections })], [gold], props);
+  const { runner } = play(work);
+  const anotherDay = () => {
+    const later = play(work).runner;
+    later.journey.resume(structuredClone(runner.journey.capture()!));
+    return [later.view?.node.id, ...later.variables.values()];
+  };
+  runner.start();
+  runner.setVariable('gold', 1);
+  runner.mediaTime(4);
+  runner.setVariable('gold', 3);
+  for (const { id } of props) runner.setVariable(id, true);
+  expect(anotherDay()).toEqual(['ask', 1, true, false]);
+  runner.takeExit('back', 'stage');
+  expect(anotherDay()).toEqual(['cellar', 3, true, true]);
+});
+
 test('an ending that is loaded anew asks no earlier question again', () => {
   const scenes = [film('start', [handle('mid', 4)], { endingType: 'victory' })];
   const interactions = [choice('ask', [output('back')])];
