@@ -69,6 +69,12 @@ export class Journey {
     this.progress = withEntered(this.progress, checkpoint, graph.unitIdOf(chapterIndex), isBeginning);
   }
 
+  /** The stage has left the interaction by itself, before the viewer could answer. */
+  passOver(): void {
+    const last = this.#way.at(-1);
+    if (last) this.#way = this.#way.with(-1, { ...last, isPassedOver: true });
+  }
+
   completeScene(sceneId: string): void {
     this.progress = { ...withCompleted(this.progress, sceneId), lastVariables: toRecord(this.#story.variables) };
   }
@@ -103,12 +109,17 @@ export class Journey {
 
   /** Goes back to a visited node: to its last entry on the present path, or else to its last entry ever. */
   rewind(nodeId: string, now = this.#story.variables): boolean {
-    const index = this.#way.findLastIndex((checkpoint) => checkpoint.nodeId === nodeId);
-    const way = index < 0 ? lastWayTo(nodeId, this.progress.lastEntries) : this.#way.slice(0, index + 1);
+    const last = this.#stepsBack.findLast((step) => step.nodeId === nodeId);
+    const way = last ? this.#way.slice(0, this.#way.indexOf(last) + 1) : lastWayTo(nodeId, this.progress.lastEntries);
+    return this.#goBackAlong(way, now);
+  }
+
+  /** Enters the last step of the way again. False: there is none, or its node no longer exists. */
+  #goBackAlong(way: Checkpoint[], now: StoryVariables): boolean {
     const checkpoint = way.at(-1);
-    const node = this.#story.graph.find(nodeId);
-    if (!checkpoint || !node) return false;
-    if (this.#story.gate.holdsEntry(node, () => this.rewind(nodeId, now))) return true;
+    const node = checkpoint && this.#story.graph.find(checkpoint.nodeId);
+    if (!node) return false;
+    if (this.#story.gate.holdsEntry(node, () => this.#goBackAlong(way, now))) return true;
     this.#way = way.slice(0, -1);
     this.#goBackTo(checkpoint.variables, now);
     const { origin, edgeId, time: startAt } = checkpoint;
@@ -138,8 +149,14 @@ export class Journey {
     if (last) this.rewind(last.id);
   }
 
+  /** The path's steps, the best to go back to last. Where a rule has left a question at once, it would do so again. */
+  get #stepsBack(): Checkpoint[] {
+    const use = ({ isPassedOver = false }: Checkpoint) => Number(!isPassedOver);
+    return this.#way.toSorted((a, b) => use(a) - use(b));
+  }
+
   get #wayNodes(): StoryNode[] {
-    return this.#way.flatMap(({ nodeId }) => this.#story.graph.find(nodeId) ?? []);
+    return this.#stepsBack.flatMap(({ nodeId }) => this.#story.graph.find(nodeId) ?? []);
   }
 
   get #lastChoice(): StoryNode | undefined {
@@ -276,7 +293,7 @@ export class Journey {
       return this.restartChapter(unitIds.includes(unitId) ? unitIds.indexOf(unitId) : reached, saved);
     }
     this.#way = history.slice(0, last + 1);
-    return this.rewind(history[last]!.nodeId, saved);
+    return this.#goBackAlong(this.#way, saved);
   }
 }
 

@@ -11,6 +11,8 @@ export interface Checkpoint {
   variables: Record<string, VariableValue>;
   /** The connection by which the node was entered. */
   edgeId?: string;
+  /** The stage left the interaction by itself, before the viewer could answer. */
+  isPassedOver?: boolean;
 }
 
 /** The viewer's position and the path to it: enough to resume at the same place. */

@@ -296,6 +296,52 @@ test('who fails by score tries again from the last question, not from the intera
   expect(tell()).toEqual(['choice ask', 'out', 'gold=3', 'scene passed']);
 });
 
+test('who loses by a rule tries again from the last question that could be answered', () => {
+  const waits = { videoAssetId: 'hub.mp4', transitionTiming: 'after_video_ends' };
+  const hub = choice('hub', [output('guess', givesGold), output('lose')], waits);
+  const chapter = buildChapter({
+    scenes: [
+      film('start', [handle('end', 10)], { isEntry: true }),
+      film('wrong', [handle('end', 10)]),
+      film('lost', []),
+    ],
+    interactions: [hub],
+    connections: [
+      buildConnection('start', 'end', 'hub'),
+      buildConnection('hub', 'option-guess', 'wrong'),
+      buildConnection('wrong', 'end', 'hub'),
+      buildConnection('hub', 'option-lose', 'lost'),
+    ],
+  });
+  const work = load([chapter], [gold]);
+  const { runner, tell } = play(work);
+  const answer = (exit: string, seconds: number) => {
+    runner.attachStage({ locals: () => [], isExitOffered: () => true, hasCountdownEndReceiver: () => false });
+    runner.tick(seconds);
+    runner.takeExit(exit, 'stage');
+    runner.mediaEnded();
+  };
+  runner.start();
+  runner.mediaEnded();
+  answer('guess', 1);
+  runner.mediaEnded();
+  answer('lose', 0);
+  const later = play(work);
+  later.runner.journey.resume(structuredClone(runner.journey.capture()!));
+  later.tell();
+  tell();
+  for (const lost of [{ runner, tell }, later]) {
+    lost.runner.mediaEnded();
+    lost.runner.journey.retry();
+    expect(lost.tell()).toEqual(['failure', 'gold=0', 'choice hub']);
+  }
+  // If there is none, the button still leads somewhere.
+  answer('lose', 0);
+  tell();
+  runner.journey.retry();
+  expect(tell()).toEqual(['choice hub']);
+});
+
 test('a choice may wait for the end of its own film', () => {
   const waits = { videoAssetId: 'wait.mp4', transitionTiming: 'after_video_ends', timeoutSeconds: 5 };
   const ask = choice('ask', [output('go')], waits);

@@ -125,6 +125,8 @@ export class StoryRunner {
     if (exit === undefined) return false;
     const lock = this.gate.lockOnExit(view.node, exit);
     if (this.gate.holds(lock, () => this.takeExit(exit, by))) return false;
+    // Only a rule that holds from the start chooses before any time has passed.
+    if (this.#stage && this.time === 0) this.journey.passOver();
     const { transitionTiming } = view.node.interaction;
     if (transitionTiming === 'after_video_ends' && view.background.kind === 'video') this.#pendingExit = exit;
     else this.#leaveBy(view.node, exit);
