@@ -224,7 +224,7 @@ export class PlaySession {
 
   /** Saves, and returns to the start page; without one to the loading screen. */
   openEntry(): void {
-    this.#save();
+    this.#saveOnLeaving();
     this.recorder.cancel();
     this.moves.restore(() => this.runner.stop());
     this.#presentation.clear();
@@ -418,14 +418,13 @@ export class PlaySession {
   reload(): void {
     this.#isReloading = true;
     // Saves here, since a page already hidden gets no `visibilitychange`.
-    this.#save();
+    this.#saveOnLeaving();
     reloadPage();
   }
 
   setVisible(isVisible: boolean): void {
     this.#presentation.setVisible(isVisible);
-    // If a second tab has saved since, only the next node is saved: closing this one must not take the viewer back.
-    if (!isVisible && this.saves.game.auto?.savedAt === this.#savedAt) this.#save();
+    if (!isVisible) this.#saveOnLeaving();
   }
 
   /** Takes over the author's edit. The story goes on at the same place, or begins anew if that is gone. */
@@ -447,7 +446,7 @@ export class PlaySession {
   }
 
   dispose(): void {
-    this.#save();
+    this.#saveOnLeaving();
     this.#entrance.close();
     this.extensions.dispose();
     this.recorder.cancel();
@@ -491,6 +490,11 @@ export class PlaySession {
       const toast = describeChange(this.work.snapshot.variables, change);
       if (toast) this.#toasts.show(toast);
     }
+  }
+
+  /** If a second tab has saved since, only the next node is saved: leaving this one must not take the viewer back. */
+  #saveOnLeaving(): void {
+    if (this.saves.game.auto?.savedAt === this.#savedAt) this.#save();
   }
 
   #save(): void {

@@ -510,9 +510,11 @@ test('a work that is open twice keeps the slots and the explored ways of both pa
 });
 
 test('a page that has only been looked at, or begins last, goes on where the viewer left off in the other', async () => {
-  const [waiting, left] = [open([]), await play([])];
+  const [waiting, hidden, left, closed] = [open([]), await play([]), await play([]), await play([])];
   (await play([])).moves.jump('lost');
-  left.setVisible(false);
+  hidden.setVisible(false);
+  left.openEntry();
+  closed.dispose();
   waiting.play();
   expect(waiting.runner.view?.node.id).toBe('lost');
   expect(waiting.runner.journey.progress.visitedNodeIds).toEqual(['a', 'lost']);
