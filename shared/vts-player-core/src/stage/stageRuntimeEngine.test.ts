@@ -395,18 +395,24 @@ test.each([0, 1])('a rule that pays for an exit pays and leaves once, also after
   expect([engine.getVariableValue('points'), events]).toEqual([250, ['output up']]);
 });
 
-test('what a rule sets off by signals happens once, though variables change on the way', () => {
-  const emit = (signalName: string) => ({ actionType: 'emit_signal' as const, signalName });
+const emit = (signalName: string) => ({ actionType: 'emit_signal' as const, signalName });
+const won = { actions: [add('score', 10), emit('cheer')] };
+test.each<[string, string, ReceiverInput]>([
+  ['variables change on the way', 'other', won],
+  ['two rules have sent the signal', 'won', { ...when('gems', '==', 1), ...won }],
+])('what rules set off by signals happens once, though %s', (_, second, receiver) => {
   const receivers = [
     { listenSourceType: 'variable' as const, ...when('hits', '==', 3), ...emit('won') },
-    on('won', { actions: [add('score', 10), emit('cheer')] }),
+    { listenSourceType: 'variable' as const, ...when('gems', '==', 1), ...emit(second) },
+    on('won', receiver),
     on('cheer', sound('hurray')),
   ];
   const { engine } = play({
-    localVariables: [{ name: 'hits' }, { name: 'score' }],
+    localVariables: ['hits', 'gems', 'score'].map((name) => ({ name })),
     entities: [{ id: 'e', receivers }],
   });
   engine.setVariable('hits', 3);
+  engine.setVariable('gems', 1);
   expect([engine.getVariableValue('score'), events]).toEqual([10, ['hurray']]);
 });
 
