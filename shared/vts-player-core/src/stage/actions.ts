@@ -68,15 +68,28 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
   runAfter(rc.delaySec, what, `receiver_delay_${rc.id || 'rc'}`, context, () => runPipeline(context));
 }
 
-/** How far a rule's variables are from the values that end its conditions. Those whose limit it keeps don't count. */
-export function distancesToEnd(receiver: RunnableReceiver, read: VariableReader): number[] {
-  // An exit is paid for once.
-  if (hasWayOn(receiver)) return [];
-  return conditionsOf(receiver)
-    .filter(({ variableName }) => !actionsOf(receiver).some((item) => sets(item, variableName)))
-    .map(({ variableName, compareType, compareVariable, compareValue }) =>
+/**
+ * Watches whether a rule that acts uses up what it waits for, such as 100 points for each level. The returned function
+ * notes each change. The rule's own changes also count by themselves, since another rule may set them back at once.
+ */
+export function watchUse(receiver: RunnableReceiver, read: VariableReader): (isOwn: boolean) => boolean {
+  // An exit is paid for once, and a limit that the rule keeps isn't used up.
+  const conditions = conditionsOf(receiver).filter(
+    ({ variableName }) => !actionsOf(receiver).some((item) => isWayOn(item) || sets(item, variableName)),
+  );
+  const distancesToEnd = () =>
+    conditions.map(({ variableName, compareType, compareVariable, compareValue }) =>
       Math.abs(Number(read(variableName)) - Number(compareType === 'variable' ? read(compareVariable) : compareValue)),
     );
+  const first = distancesToEnd();
+  let last = first;
+  let own = first.map(() => 0);
+  return (isOwn) => {
+    const before = last;
+    last = distancesToEnd();
+    if (isOwn) own = own.map((sum, index) => sum + last[index]! - before[index]!);
+    return last.some((distance, index) => distance < first[index]! || own[index]! < 0);
+  };
 }
 
 const actionsOf = (receiver: RunnableReceiver): ActionItem[] =>

@@ -40,6 +40,10 @@ const add = (variableName: string, value: VariableValue = 1) => ({
   actionType: 'modify_variable' as const,
   variableMutation: { variableName, operator: 'add' as const, value },
 });
+const set = (variableName: string, value: VariableValue) => ({
+  actionType: 'modify_variable' as const,
+  variableMutation: { variableName, operator: 'set' as const, value },
+});
 const when = (variableName: string, operator: '==' | '>' | '<', compareValue: VariableValue) => ({
   variableCondition: { variableName, operator, compareValue },
 });
@@ -344,10 +348,13 @@ test.each<[string, ReceiverInput]>([
   ['at once', levelUp],
   ['later', { ...levelUp, delaySec: 1 }],
   ['by a signal', { actionType: 'emit_signal', signalName: 'level up' }],
+  ['by another rule', set('isUp', 1)],
 ])('a rule that uses up its points last gives one level for each hundred: %s', (_, rule) => {
   const points = { listenSourceType: 'variable' as const, ...when('points', '>', 99) };
-  const receivers = [{ ...points, ...rule }, on('level up', { ...levelUp, delaySec: 1 })];
-  const stage = { localVariables: [{ name: 'points' }, { name: 'level' }], entities: [{ id: 'e', receivers }] };
+  const whenUp = { ...points, ...when('isUp', '==', 1), actions: [...levelUp.actions, set('isUp', 0)] };
+  const receivers = [{ ...points, ...rule }, on('level up', { ...levelUp, delaySec: 1 }), whenUp];
+  const localVariables = ['points', 'level', 'isUp'].map((name) => ({ name }));
+  const stage = { localVariables, entities: [{ id: 'e', receivers }] };
   const { engine } = play(stage);
   engine.setVariable('points', 250);
   for (let second = 0; second < 9; second++) {
@@ -484,6 +491,18 @@ test('a countdown by rules that is stopped and goes on at once keeps its speed',
   for (const on of [1, 0, 1]) engine.setVariable('on', on);
   vi.advanceTimersByTime(20_000);
   expect(engine.getVariableValue('left')).toBe(39);
+});
+
+test('a clock by rules goes on when another rule sets it back', () => {
+  const receivers = [
+    { ...when('time', '<', 999), delaySec: 1, actions: [add('beat'), add('time')] },
+    { ...when('beat', '==', 3), actions: [set('beat', 0), set('time', 0), add('foes')] },
+  ].map((rule) => ({ listenSourceType: 'variable' as const, ...rule }));
+  const localVariables = ['time', 'beat', 'foes'].map((name) => ({ name }));
+  const { engine } = play({ localVariables, entities: [{ id: 'e', receivers }] });
+  engine.start();
+  vi.advanceTimersByTime(10_000);
+  expect(engine.getVariableValue('foes')).toBe(3);
 });
 
 test('a stopwatch whose signal starts itself again stays one, though a rule has started it', () => {

@@ -11,12 +11,12 @@ import type {
 } from '#schema';
 import { SystemClock, TimerScheduler } from '../clock/index.ts';
 import {
-  distancesToEnd,
   entityExitKey,
   executeStageReceiverAction,
   hasWayOn,
   runActionItem,
   type StageReceiverContext,
+  watchUse,
 } from './actions.ts';
 import type { ReceiverRunner, RunnableReceiver } from './callbacks.ts';
 import { evaluateStageCondition, evaluateStageMultiCondition, evaluateStageReceiverGuard } from './conditions.ts';
@@ -50,6 +50,8 @@ interface RuleRun {
   receiver: RunnableReceiver;
   /** What the run repeats after each change of a variable, in the order in which it happened last. */
   repeatable: Map<unknown, () => void>;
+  /** Notes a change while the rule acts, and answers whether it has used up what it waits for. */
+  noteUse?: (isOwn: boolean) => boolean;
 }
 
 /**
@@ -308,10 +310,12 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
 
   /** Begins the rules whose conditions have begun to hold. The chain's `onChanged` then lets the lasting ones repeat. */
   checkVariableWatchers(): void {
+    this.rule?.noteUse?.(true);
     for (const receiver of this.runs.keys()) if (!this.isHolding(receiver)) this.runs.delete(receiver);
     this.chain.hasChanged = true;
     const begin: ReceiverRunner = (entity, rule) => this.runs.has(rule) || this.executeReceiverAction(entity, rule);
     this.chain.run(() => checkStageVariableWatchers(this.entities, this.evaluateCondition, begin));
+    this.rule?.noteUse?.(false);
   }
 
   private repeat(run: RuleRun | undefined): void {
@@ -345,7 +349,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   };
 
   private begin(entity: StageEntity, receiver: RunnableReceiver): RuleRun {
-    const run = { entity, receiver, repeatable: new Map() };
+    const run: RuleRun = { entity, receiver, repeatable: new Map() };
     this.runs.set(receiver, run);
     return run;
   }
@@ -355,9 +359,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     if (!run) return actions();
     const { entity, receiver } = run;
     const ruleAround = this.rule;
-    const measure = () => distancesToEnd(receiver, this.getVariableValue);
     do {
-      const before = measure();
+      run.noteUse = watchUse(receiver, this.getVariableValue);
       this.rule = run;
       try {
         actions();
@@ -366,7 +369,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       }
       // A rule that has begun anew meanwhile, or was edited, goes on by itself.
       if (this.chain.hasLeft || this.runs.get(receiver) !== run || !this.isHolding(receiver)) return;
-      if (!measure().some((distance, index) => distance < before[index]!)) return;
+      if (!run.noteUse(false)) return;
       run = this.begin(entity, receiver);
       actions = () => executeStageReceiverAction(this.receiverContext(entity, receiver, true));
     } while (this.chain.admitReceiver());
