@@ -8,6 +8,7 @@ import {
   type StageOutput,
   type StageReceiverActionItem,
   type StageSystemActionType,
+  type StageVariableCondition,
 } from '#schema';
 import type { DelayHandler, MutationHandler, RunnableReceiver, StageHostCallbacks } from './callbacks.ts';
 import {
@@ -69,12 +70,20 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
 }
 
 /**
- * Watches whether a rule that acts uses up what it waits for, such as 100 points for each level. The returned function
- * notes each change. The rule's own changes also count by themselves, since another rule may set them back at once.
+ * Watches whether a rule that acts uses up what has begun it, such as 100 points for each level. What it only needs
+ * doesn't count, so a hit costs one of the lives that are left. The returned function notes each change. The rule's own
+ * changes also count by themselves, since another rule may set them back at once.
  */
-export function watchUse(receiver: RunnableReceiver, read: VariableReader): (isOwn: boolean) => boolean {
-  // An exit is paid for once, and a limit that the rule keeps isn't used up.
-  const conditions = conditionsOf(receiver).filter(
+export function watchUse(
+  receiver: RunnableReceiver,
+  changed: ReadonlySet<string>,
+  read: VariableReader,
+): (isOwn: boolean) => boolean {
+  const all = conditionsOf(receiver);
+  const begun = all.filter((condition) => variablesOf(condition).some((name) => changed.has(cleanName(name))));
+  // After a delay nothing has changed yet, and all count: a countdown goes on for as long as it is switched on.
+  const conditions = (begun.length > 0 ? begun : all).filter(
+    // An exit is paid for once, and a limit that the rule keeps isn't used up.
     ({ variableName }) => !actionsOf(receiver).some((item) => isWayOn(item) || sets(item, variableName)),
   );
   const distancesToEnd = () =>
@@ -91,6 +100,9 @@ export function watchUse(receiver: RunnableReceiver, read: VariableReader): (isO
     return last.some((distance, index) => distance < first[index]! || own[index]! < 0);
   };
 }
+
+const variablesOf = ({ variableName, compareType, compareVariable }: StageVariableCondition) =>
+  compareType === 'variable' ? [variableName, compareVariable] : [variableName];
 
 const actionsOf = (receiver: RunnableReceiver): ActionItem[] =>
   receiver.actions?.length ? receiver.actions : [receiver];

@@ -365,6 +365,19 @@ test.each<[string, ReceiverInput]>([
   expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
 });
 
+test('a hit costs one of the lives that its rule needs', () => {
+  const variableConditions = {
+    conditions: [when('hit', '==', 1), when('lives', '>', 0)].map((one) => one.variableCondition),
+  };
+  const rule = { listenSourceType: 'variable' as const, variableConditions, ...add('lives', -1) };
+  const { engine } = play({
+    localVariables: [{ name: 'hit' }, { name: 'lives', defaultValue: 3 }],
+    entities: [{ id: 'e', receivers: [rule] }],
+  });
+  for (const hit of [1, 0, 1]) engine.setVariable('hit', hit);
+  expect(engine.getVariableValue('lives')).toBe(1);
+});
+
 test('a light that a rule puts out after three seconds burns as long the next time', () => {
   const putOut = {
     actionType: 'modify_variable' as const,

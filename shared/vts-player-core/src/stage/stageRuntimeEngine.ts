@@ -50,7 +50,7 @@ interface RuleRun {
   receiver: RunnableReceiver;
   /** What the run repeats after each change of a variable, in the order in which it happened last. */
   repeatable: Map<unknown, () => void>;
-  /** Notes a change while the rule acts, and answers whether it has used up what it waits for. */
+  /** Notes a change while the rule acts, and answers whether it has used up what has begun it. */
   noteUse?: (isOwn: boolean) => boolean;
 }
 
@@ -118,8 +118,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.scheduler = new TimerScheduler(options.clock ?? new SystemClock());
     this.unsubscribeGameClock = options.gameClock?.onTick(({ active }) => this.scheduler.setGameplaySuspended(!active));
     this.variables = bindStageVariableScope(options, new Map(), new Map(), () => this.stage.localVariables ?? [], {
-      onChanged: () => {
-        this.checkVariableWatchers();
+      onChanged: (...names) => {
+        this.checkVariableWatchers(...names);
         this.notifyStateChange();
       },
       onLog: options.onLog,
@@ -187,7 +187,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     const changed = Object.entries(globalVariables).filter(([name, value]) => !Object.is(global.get(name), value));
     if (changed.length === 0) return;
     for (const [name, value] of changed) global.set(name, value);
-    this.checkVariableWatchers();
+    this.checkVariableWatchers(...changed.map(([name]) => name));
     this.notifyStateChange();
   }
 
@@ -309,10 +309,10 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   }
 
   /** Begins the rules whose conditions have begun to hold. The chain's `onChanged` then lets the lasting ones repeat. */
-  checkVariableWatchers(): void {
+  checkVariableWatchers(...changed: string[]): void {
     this.rule?.noteUse?.(true);
     for (const receiver of this.runs.keys()) if (!this.isHolding(receiver)) this.runs.delete(receiver);
-    this.chain.hasChanged = true;
+    for (const name of changed) this.chain.changed.add(name);
     const begin: ReceiverRunner = (entity, rule) => this.runs.has(rule) || this.executeReceiverAction(entity, rule);
     this.chain.run(() => checkStageVariableWatchers(this.entities, this.evaluateCondition, begin));
     this.rule?.noteUse?.(false);
@@ -360,7 +360,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     const { entity, receiver } = run;
     const ruleAround = this.rule;
     do {
-      run.noteUse = watchUse(receiver, this.getVariableValue);
+      run.noteUse = watchUse(receiver, this.chain.changed, this.getVariableValue);
       this.rule = run;
       try {
         actions();

@@ -11,8 +11,8 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
-  /** Whether a variable has changed. */
-  hasChanged = false;
+  /** The variables that have changed. */
+  readonly changed = new Set<string>();
   /** Whether an exit was taken. */
   hasLeft = false;
 
@@ -24,12 +24,13 @@ export class TriggerChain {
     this.depth++;
     try {
       part();
-      if (this.depth === 1 && this.hasChanged && !this.hasLeft) this.host.onChanged();
+      if (this.depth === 1 && this.changed.size > 0 && !this.hasLeft) this.host.onChanged();
     } finally {
       this.depth--;
       if (this.depth === 0) {
         this.receiverRuns = 0;
-        this.isCut = this.hasChanged = this.hasLeft = false;
+        this.isCut = this.hasLeft = false;
+        this.changed.clear();
       }
     }
   }

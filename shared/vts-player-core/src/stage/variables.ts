@@ -71,7 +71,7 @@ export function getStageVariableSnapshot(
 
 export interface StageVariableHandlers {
   /** Called after a change. */
-  onChanged: () => void;
+  onChanged: (...names: string[]) => void;
   onLog?: LogHandler;
   /** A mutation wrote one of the story's variables. */
   onGlobalMutation?: (name: string, value: VariableValue) => void;
@@ -128,7 +128,7 @@ export class StageVariableController {
     this.readOnly = next;
     for (const name of this.local.keys()) if (this.isReadOnly(name)) this.local.delete(name);
     this.ensureLocals();
-    this.handlers.onChanged();
+    this.handlers.onChanged(...next);
   }
 
   /** Gives every declared local that has no value yet its default. */
@@ -173,14 +173,14 @@ export class StageVariableController {
     this.handlers.onLog?.('info', `[Stage:变量] 修改[全局]变量 [${targetName}] ──> ${value}`);
     this.handlers.onGlobalMutation?.(targetName, value);
     // A host that has limited the value has already reported the change.
-    if (this.global.get(targetName) === value) this.handlers.onChanged();
+    if (this.global.get(targetName) === value) this.handlers.onChanged(targetName);
   }
 
   private writeLocal(name: string, value: VariableValue): void {
     const old = this.local.get(name) ?? '(空)';
     this.local.set(name, value);
     this.handlers.onLog?.('info', `[Stage:变量] 修改[临时]变量 [${name}]: ${old} ──> ${value}`);
-    this.handlers.onChanged();
+    this.handlers.onChanged(name);
   }
 }
 
