@@ -84,6 +84,24 @@ test.each([
   expect(resolveNodeStageMedia({ ...interactionAt, targetId: 'i2' }, work, work.resources)).toMatchObject(media);
 });
 
+test('whatever line was drawn first, the film of the first scene that leads to a question is behind it', () => {
+  const lines = (...ends: string[]) => ends.map((end) => end.split(' > ') as [string, string]);
+  const behind = (targetId: string, connections: [string, string][]) => {
+    const chapter = buildChapter({
+      scenes: ['s1', 's2'].map((id) => buildScene(id, { videoAssetId: `${id}.mp4` })),
+      interactions: ['i1', 'i2', 'i3'].map((id) => buildInteraction(id)),
+      connections: connections.map(([from, to]) => buildConnection(from, '', to)),
+    });
+    const work = ingestPloqEntries(buildWork({ chapters: [chapter] }));
+    return resolveNodeStageMedia({ ...interactionAt, targetId }, work, work.resources).assetId;
+  };
+  expect(behind('i1', lines('i1 > i1', 'i2 > i1', 's2 > i1', 's1 > i1'))).toBe('s2.mp4');
+  // Over several questions, each of which also leads back.
+  const rounds = lines('i3 > i3', 'i3 > i2', 'i2 > i3', 'i2 > i1', 'i1 > i2', 's1 > i1');
+  expect(behind('i3', rounds)).toBe('s1.mp4');
+  expect(behind('i3', rounds.slice(0, -1))).toBe('');
+});
+
 test('other backgrounds', () => {
   const own = workWith({ videoAssetId: 'v' }, { videoAssetId: 'own' });
   expect(resolveNodeStageMedia(interactionAt, own, own.resources)).toMatchObject({

@@ -98,7 +98,7 @@ function resolveAdvancedBackground(
   interaction: PloqInteraction | null | undefined,
   snapshot: PloqSnapshot,
   resources: Resources,
-  seen: readonly PloqInteraction[] = [],
+  seen = new Set([interaction]),
 ): StageMedia {
   if (interaction?.videoAssetId) {
     return {
@@ -112,16 +112,19 @@ function resolveAdvancedBackground(
     };
   }
   for (const { connections, scenes, interactions } of interaction ? snapshot.chapters : []) {
-    const connection = connections.find(({ target }) => target === interaction?.id);
-    const scene = connection && scenes.find(({ id }) => id === connection.source);
+    const incoming = connections.filter(({ target }) => target === interaction?.id);
+    const connection = incoming.find(({ source }) => scenes.some(({ id }) => id === source));
+    const scene = scenes.find(({ id }) => id === connection?.source);
     const handle = scene?.handles.find(({ id }) => id === connection?.sourceHandle) ?? scene?.handles[0];
     const media = scene && mediaOfUpstreamScene(scene, handle, resources);
     if (media) return media;
-    const before = interactions.find(({ id }) => id === connection?.source);
-    if (!before || seen.includes(before)) continue;
-    const held = resolveAdvancedBackground(before, snapshot, resources, [...seen, before]);
-    if (held.mode === 'interaction_video') return { ...held, mode: 'scene_freeze_frame', mediaDuration: 0 };
-    if (held.mode !== 'empty') return held;
+    for (const { source } of incoming) {
+      const before = interactions.find(({ id }) => id === source);
+      if (!before || seen.has(before)) continue;
+      const held = resolveAdvancedBackground(before, snapshot, resources, seen.add(before));
+      if (held.mode === 'interaction_video') return { ...held, mode: 'scene_freeze_frame', mediaDuration: 0 };
+      if (held.mode !== 'empty') return held;
+    }
   }
   return { ...EMPTY_STAGE_MEDIA, upstreamScene: null };
 }
