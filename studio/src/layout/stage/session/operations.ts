@@ -54,7 +54,6 @@ export function createStageOperations({
   return {
     updateCurrentStage: update,
     onUpdateSnapshot,
-    setSelectedEntityId,
 
     addEntity: (type: StageEntityType, anchorMode?: StageAnchorMode) =>
       addAndSelect((stickers) => {

@@ -297,6 +297,33 @@ test('the razor cuts at the moment that the monitor shows: over a still, whereve
   expect(cutTime()).toBe(3);
 });
 
+test('a touched sticker stands over the still again, and steps leave a selected one there', () => {
+  openWork();
+  showStage({ targetType: 'interaction', targetId: 'ask' });
+  session().setPreviewUpstreamKey('second::second');
+  session().addEntity('button');
+  const { transportController: transport, entities } = session();
+  const { id } = entities.at(-1)!;
+  transport.step(0.04, false);
+  expect(transport.getFilmTime()).toBe(2);
+  transport.seek(0);
+  transport.step(0.04, true);
+  expect(transport.getFilmTime()).toBe(2.04);
+
+  for (const touch of [() => session().setSelectedEntityId(id), () => session().updateEntity(id, { name: '门' })]) {
+    transport.scrub(4);
+    expect(transport.getFilmTime()).toBe(4);
+    touch();
+    expect(transport.getFilmTime()).toBe(2);
+  }
+  // A field commits when the timeline is pressed.
+  transport.startScrubbing();
+  transport.scrub(4);
+  session().updateEntity(id, { name: '窗' });
+  transport.stopScrubbing();
+  expect(transport.getFilmTime()).toBe(4);
+});
+
 test('the film behind a stage shows only once it stands at the moment of the stage', async () => {
   registerProjectResolver('/story', () => TEST_VIDEO);
   setActiveProjectRoot('/story');

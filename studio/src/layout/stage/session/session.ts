@@ -20,6 +20,7 @@ export interface StageSession extends ReturnType<ReturnType<typeof openStage>['r
   stageKey: string;
   isStageMode: boolean;
   selectedEntityId: string | null;
+  setSelectedEntityId: (id: string | null) => void;
   selectedEntity: StageEntity | null;
   transportController: StageTransportController;
 }
@@ -63,9 +64,16 @@ function read(): StageSession {
     stageKey: opened.stageKey,
     isStageMode: viewportTab === 'stage',
     selectedEntityId,
+    setSelectedEntityId,
     selectedEntity: stage.entities.find(({ id }) => id === selectedEntityId) ?? null,
     transportController,
   };
+}
+
+/** A sticker is worked on over the picture that viewers get, also if it was selected before. */
+function setSelectedEntityId(selectedEntityId: string | null): void {
+  if (selectedEntityId) transportController.returnToStill();
+  setView({ selectedEntityId });
 }
 
 function refresh(): void {
@@ -102,6 +110,7 @@ function steerPlayhead(before: StageSession | null, now: StageSession): void {
     transportController.updateContext(bgContext, duration, filmSpan);
   }
   if (isAnother) transportController.reset();
+  else if (before.entities !== now.entities) transportController.returnToStill();
   if (!isAnother && before.context?.focusRequestId === now.context?.focusRequestId) return;
   const focused = findFocusedSticker(now);
   if (focused && !isEntityInTimeWindow(focused, transportController.getTime())) {

@@ -1,4 +1,5 @@
 import { clamp, EMPTY_STAGE_MEDIA, resolveStageVideoTime, roundTo, sliceLengthOf, type StageMedia } from '#core';
+import { isUntimed } from './background.ts';
 import { SEEK_TOLERANCE_SEC, seekVideo } from './seekVideo.ts';
 
 export interface StageTransportState {
@@ -47,7 +48,7 @@ export class StageTransportController {
   #duration: number;
   #background: StageMedia = EMPTY_STAGE_MEDIA;
   #filmSpan = 0;
-  /** Whether the author has moved the playhead by hand since the stage was last at rest or played. */
+  /** Whether the author looks for a place to cut: from a move of the playhead by hand until a sticker is touched. */
   #isBrowsing = false;
   #video: HTMLVideoElement | null = null;
   #videoEvents: AbortController | undefined;
@@ -68,11 +69,10 @@ export class StageTransportController {
   }
 
   getTime = (): number => this.#time;
-  /** The moment of the film that is shown. A playhead moved by hand shows the film at its place instead of the still. */
-  getFilmTime = (): number =>
-    this.#isBrowsing && !this.#remote && this.#time > 0 && this.#time < this.#filmSpan
-      ? this.#time
-      : resolveStageVideoTime(this.#time, this.#background);
+  /** Whether the film at the playhead is shown, in place of the still that viewers get. */
+  isOffStill = (): boolean => this.#isBrowsing && this.#time > 0 && this.#time < this.#filmSpan;
+  /** The moment of the film that is shown. */
+  getFilmTime = (): number => (this.isOffStill() ? this.#time : resolveStageVideoTime(this.#time, this.#background));
   getActiveTime = (): number => this.#activeTime;
   getDuration = (): number => this.#duration;
   isPlaying = (): boolean => this.#state === 'playing';
@@ -129,6 +129,7 @@ export class StageTransportController {
     this.attachMedia(null);
     cancelAnimationFrame(this.#frame);
     this.#remote = remote;
+    this.#isBrowsing = false;
   }
 
   detachRemote(remote: StageRemote): void {
@@ -175,6 +176,20 @@ export class StageTransportController {
 
   seek = (seconds: number): void => this.#moveTo(seconds, true);
   scrub = (seconds: number): void => this.#moveTo(seconds, false);
+  /** Moves a little. The first step of a search for a place to cut leads from a question's still into its film. */
+  step(seconds: number, looksForCut: boolean): void {
+    if (!looksForCut && !this.#isBrowsing) return this.seek(this.#time + seconds);
+    const isAtRest = this.#time === 0 && !this.#isBrowsing && !this.#remote && isUntimed(this.#background);
+    this.scrub((isAtRest ? Math.min(this.getFilmTime(), this.#filmSpan) : this.#time) + seconds);
+  }
+
+  /** Shows the still again. A field that commits because of a press on the timeline doesn't end what the press began. */
+  returnToStill(): void {
+    if (!this.#isBrowsing || this.isScrubbing()) return;
+    this.#isBrowsing = false;
+    this.#syncMedia(true);
+    this.#times.tell(this.#time);
+  }
 
   startScrubbing(): void {
     if (this.isPlaying()) this.pause();
@@ -205,7 +220,7 @@ export class StageTransportController {
 
   #moveTo(seconds: number, isForced: boolean): void {
     if (!Number.isFinite(seconds)) return;
-    this.#isBrowsing = !isForced && !this.isPlaying();
+    this.#isBrowsing = !isForced && !this.#remote && !this.isPlaying();
     this.#setTime(roundTo(clamp(seconds, 0, this.#duration), 3));
     this.#syncMedia(isForced);
   }

@@ -51,7 +51,8 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
     setMenu({ x: event.clientX, y: event.clientY, entityId });
   }, []);
 
-  const stepFrame = (direction: number) => transport.scrub(transport.getTime() + direction / FPS);
+  // While a sticker is selected, the steps are for its timing.
+  const stepFrame = (direction: number) => transport.step(direction / FPS, !getStageSession().selectedEntityId);
   const trimming = {
     name: trimmedName === '' ? t('stage.timeline.selected_sticker', '当前贴片') : trimmedName,
     setInPoint: () => trim(withInPoint),
@@ -88,6 +89,7 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
     const moveTo = (clientX: number, isFree: boolean) => {
       const time = clamp(timeAt(clientX), 0, duration);
       transport.scrub(isFree ? time : snapTime(time, getStageSession().entities, duration, zoom.scaleWidth));
+      letGoOfSticker();
     };
     transport.startScrubbing();
     moveTo(press.clientX, press.altKey);
@@ -129,6 +131,12 @@ export function TimelineScrubber({ onTogglePlay, onReset }: TransportActions) {
 
 const trimmedSticker = ({ selectedEntity, entities }: StageSession) =>
   selectedEntity ?? (entities.length === 1 ? entities[0] : undefined);
+
+/** Over a question's still the playhead only looks for a place to cut. Ending pages need it for the sticker's timing. */
+function letGoOfSticker(): void {
+  const { transportController, bgContext, setSelectedEntityId } = getStageSession();
+  if (transportController.isOffStill() && isUntimed(bgContext)) setSelectedEntityId(null);
+}
 
 function trim(change: (window: TimeWindow, time: number, duration: number) => TimeWindow): void {
   const session = getStageSession();
