@@ -87,8 +87,8 @@ test('the studio is waited for while the countdown stands, but not for ever, and
     {},
     { studioVoice: { send: (action) => sent.push(action), listen: (listener) => ((tell = listener), vi.fn()) } },
   );
-  const answer = ({ token }: StudioVoiceAction) =>
-    tell({ type: 'RESOLVE_VOICE_INTENT', optionId: 'run', text: '', token });
+  const answer = ({ token }: StudioVoiceAction, optionId = 'run') =>
+    tell({ type: 'RESOLVE_VOICE_INTENT', optionId, text: '', token });
 
   answering.send('一');
   session.runner.tick(10);
@@ -100,6 +100,9 @@ test('the studio is waited for while the countdown stands, but not for ever, and
   answer(sent.at(-1)!);
   expect(outcome()).toBe('ask');
   answering.send('三');
+  answer(sent.at(-1)!, '');
+  expect(outcome()).toBe('unclear');
+  answering.send('四');
   answer(sent.at(-1)!);
   expect(outcome()).toBe('run');
 });

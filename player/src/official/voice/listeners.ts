@@ -40,7 +40,7 @@ export function studioListener(studio: StudioVoice, { runner }: Pick<PlaySession
       if (message.type === 'SET_VOICE_AUDIO_LEVELS') return onLevels(message.levels);
       if (message.token.ownerId !== token.ownerId) return;
       isAnswered = true;
-      onVerdict({ optionId: message.optionId });
+      onVerdict(message.optionId ? { optionId: message.optionId } : { trouble: 'unclear' });
     });
     signal.addEventListener('abort', () => {
       stop();

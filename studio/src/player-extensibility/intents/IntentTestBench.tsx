@@ -8,12 +8,14 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { IntentTestBenchVerdict } from './IntentTestBenchVerdict.tsx';
+import { missingStickersText } from './missingStickers.ts';
 import type { IntentProbeResult, RemoteIntentResult } from './remoteMatching.ts';
 import { outcomeWithoutModel, resolveVerdict } from './verdict.ts';
 import { VoiceTrial, type VoiceTrialStep } from './VoiceTrial.tsx';
 
 export interface IntentTestBenchProps {
   options: StandardPloqOption[];
+  exitsWithoutSticker: string[];
   hints: OptionIntents;
   /** How strictly the interaction judges answers. */
   leadMargin: number;
@@ -27,7 +29,7 @@ export interface IntentTestBenchProps {
 
 /** Tries out which branch a typed or spoken answer takes. */
 export function IntentTestBench(props: IntentTestBenchProps) {
-  const { options, hints, leadMargin, fallbackOptionId, prompt } = props;
+  const { options, exitsWithoutSticker, hints, leadMargin, fallbackOptionId, prompt } = props;
   const { t } = useLanguage();
   const [mode, setMode] = useState<'text' | 'voice'>('text');
   const [input, setInput] = useState('');
@@ -41,8 +43,9 @@ export function IntentTestBench(props: IntentTestBenchProps) {
 
   const tryText = async () => {
     const text = input.trim();
-    if (!text || !options.length) return;
+    if (!text) return;
     trial.current?.abort();
+    if (!options.length) return showStep({ error: missingStickersText(exitsWithoutSticker) });
     const current = new AbortController();
     trial.current = current;
     const { signal } = current;
@@ -62,7 +65,7 @@ export function IntentTestBench(props: IntentTestBenchProps) {
     if (!signal.aborted) setIsRemoteRunning(false);
   };
 
-  const showVoiceStep = (step: VoiceTrialStep) => {
+  const showStep = (step: VoiceTrialStep) => {
     setError(step.error ?? '');
     setLocal(null);
     setRemote(step.result ?? null);
@@ -109,7 +112,7 @@ export function IntentTestBench(props: IntentTestBenchProps) {
         </div>
       ) : (
         <>
-          <VoiceTrial {...props} isMatching={isRemoteRunning} onStep={showVoiceStep} />
+          <VoiceTrial {...props} isMatching={isRemoteRunning} onStep={showStep} />
           {transcription && (
             <p className="prop-help">{t('inspector.intent.heard', '转写文本：“{text}”', { text: transcription })}</p>
           )}

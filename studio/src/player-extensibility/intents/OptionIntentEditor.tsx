@@ -10,25 +10,31 @@ import { useLanguage } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import { runHostInspectorAction, STUDIO_HOST_CAPABILITIES } from '#studio/registries/host-inspector/registry.ts';
 import { type ExpansionResult, mergeExpansions } from './expansion.ts';
+import { missingStickersText } from './missingStickers.ts';
 import { parseList, parseSentences } from './typedHints.ts';
 
 export interface OptionIntentEditorProps {
   options: StandardPloqOption[];
+  exitsWithoutSticker: string[];
   value: OptionIntents;
   onChange: (value: OptionIntents) => void;
   prompt?: string;
 }
 
 /** Edits what viewers may say or type for each option. */
-export function OptionIntentEditor({ options, value, onChange, prompt }: OptionIntentEditorProps) {
+export function OptionIntentEditor({ options, exitsWithoutSticker, value, onChange, prompt }: OptionIntentEditorProps) {
   const { t } = useLanguage();
   const failed = t('inspector.intent.expand_failed', '生成失败，稍后重试');
   const latest = useLatest({ value, onChange });
   const [isExpanding, setIsExpanding] = useState(false);
   const [notice, setNotice] = useState('');
+  const missing = missingStickersText(exitsWithoutSticker);
+  const warning = missing && <p className="prop-help text-warn">{missing}</p>;
   if (!options.length)
     return (
-      <p className="prop-caption">{t('inspector.intent.no_options', '先添加交互分支，再为每个分支配置识别线索')}</p>
+      warning || (
+        <p className="prop-caption">{t('inspector.intent.no_options', '先添加交互分支，再为每个分支配置识别线索')}</p>
+      )
     );
 
   const writeHints = (optionId: string, edited: OptionIntentHints) => {
@@ -80,6 +86,7 @@ export function OptionIntentEditor({ options, value, onChange, prompt }: OptionI
           onEdit={(edited) => writeHints(option.id, edited)}
         />
       ))}
+      {warning}
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { getUnifiedInteractionOptions, type OptionIntents } from '#core';
-import { isPlainObject, type PloqInteraction, type StandardPloqOption } from '#schema';
+import { isPlainObject, normalizeInteractionExits, type PloqInteraction } from '#schema';
 import type { InspectorContext } from '#studio/components/inspector/schema.ts';
 import type { HostActionArgs, HostInspectorNode } from './registry.ts';
 
@@ -14,17 +14,19 @@ export function collectCapabilities({ hostCapabilities, hostNodeData }: Inspecto
   return Array.isArray(granted) ? granted.filter((entry) => typeof entry === 'string') : [];
 }
 
-function hostOptions({ hostNodeData }: InspectorContext): StandardPloqOption[] {
-  return typeof hostNodeData?.id === 'string'
-    ? getUnifiedInteractionOptions(hostNodeData as unknown as PloqInteraction)
-    : [];
-}
+const interactionOf = ({ hostNodeData }: InspectorContext): PloqInteraction | undefined =>
+  typeof hostNodeData?.id === 'string' ? (hostNodeData as unknown as PloqInteraction) : undefined;
+
+const hostOptions = (context: InspectorContext) => getUnifiedInteractionOptions(interactionOf(context));
 
 export function resolveNode(context: InspectorContext): HostInspectorNode {
   const { _chapterIndex: chapterIndex, _chapterTitle: chapterTitle } = context.hostNodeData ?? {};
   return {
     interactionId: String(context.nodeId ?? ''),
     options: hostOptions(context),
+    exitsWithoutSticker: normalizeInteractionExits(interactionOf(context))
+      .filter(({ boundEntityIds }) => boundEntityIds.length === 0)
+      .map(({ name }) => name),
     chapterIndex: typeof chapterIndex === 'number' ? chapterIndex : undefined,
     chapterTitle: textOf(chapterTitle),
   };

@@ -16,6 +16,8 @@ export const STUDIO_HOST_CAPABILITIES = [
 export interface HostInspectorNode {
   interactionId: string;
   options: StandardPloqOption[];
+  /** Exits that no answer can take, since no sticker leads to them. */
+  exitsWithoutSticker: string[];
   chapterIndex?: number;
   chapterTitle?: string;
 }

@@ -23,7 +23,8 @@ function WideField({ label, help, children }: Pick<HostInspectorProps, 'label' |
 }
 
 function OptionIntentsHost({ value, onChange, context, node, label, help }: HostInspectorProps) {
-  const editor = { options: node.options, value: hintsOf(value), prompt: promptOf(context), onChange };
+  const { options, exitsWithoutSticker } = node;
+  const editor = { options, exitsWithoutSticker, value: hintsOf(value), prompt: promptOf(context), onChange };
   return (
     <WideField label={label} help={help}>
       <OptionIntentEditor {...editor} />
@@ -46,6 +47,7 @@ function IntentTrialHost({ context, node, label: name, help }: HostInspectorProp
     <WideField label={name} help={help}>
       <IntentTestBench
         options={node.options}
+        exitsWithoutSticker={node.exitsWithoutSticker}
         hints={hintsOf(context.data.optionIntents)}
         leadMargin={resolveLeadMargin(context.data.leadMargin)}
         fallbackOptionId={typeof fallbackOptionId === 'string' ? fallbackOptionId : undefined}

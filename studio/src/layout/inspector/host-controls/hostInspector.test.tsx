@@ -10,6 +10,7 @@ import { readHudButtonStyle } from './hudButtonStyle.ts';
 registerBuiltinHostInspectors();
 
 interface Panel {
+  hostNodeData?: Record<string, unknown>;
   properties?: PropertyControlSchema[];
   actions?: InspectorActionSchema[];
   data?: Record<string, unknown>;
@@ -81,6 +82,23 @@ test('what an action found joins what the author has written meanwhile', async (
   await show({ optionIntents: { a: { utterances: ['绕'] } } });
   found.resolve({ expansions: { a: ['走'] } });
   await expect.poll(() => update.mock.calls).toEqual([[{ optionIntents: { a: { utterances: ['绕', '走'] } } }]]);
+});
+
+test('the trial of answers names branches whose buttons were deleted', async () => {
+  const stage = {
+    outputs: [
+      { id: 'sea', name: '海' },
+      { id: 'moon', name: '月' },
+    ],
+    entities: [],
+  };
+  const { screen } = await renderPanel({
+    hostNodeData: { id: 'riddle', stage },
+    properties: [{ key: 'trial', type: 'host', host: { id: 'intent-trial' } }],
+  });
+  await screen.getByRole('textbox', { name: '测试语句' }).fill('海');
+  await screen.getByRole('button', { name: '试试' }).click();
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('没有按钮，任何回答都不会命中：海、月');
 });
 
 test('a button’s style is read within what its view allows', () => {

@@ -58,6 +58,7 @@ interface Turn {
 }
 
 type AnswerPort = Pick<StoryBridgeDriver, 'resolveVoiceIntent' | 'setVoiceAudioLevels'>;
+/** Without an option's id, the viewer is asked to answer again. */
 type Answer = (optionId: string, text: string) => void;
 
 const LEVELS_EVERY_MS = 50;
@@ -188,6 +189,7 @@ export class SimulatorVoiceSession {
         branches,
       }),
     );
+    if (!candidates.length) return answer('', text);
 
     const local = matchIntentLocally({ text, candidates, hints });
     const [score, strictness] = [percent(local.confidence), percent(threshold)];
@@ -235,6 +237,7 @@ export class SimulatorVoiceSession {
     const { question } = turn;
     const { candidates, hints, variables, interaction } = question;
     const answer = this.#answerFor(turn);
+    if (!candidates.length) return answer('', '');
     if (!this.#mayPay()) return this.executeFallback(question, answer);
     const size = (audio.size / 1024).toFixed(1);
     const plan = translate(

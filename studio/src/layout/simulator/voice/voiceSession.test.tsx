@@ -20,12 +20,19 @@ const stage = {
     { ...exit('open', '用钥匙开门'), requiredConditions: [hasKey] },
   ],
 };
+const bindings = ['ask', 'bare'].map((nodeId) => ({ id: `v-${nodeId}`, nodeId, config }));
 const snapshot = ingestPloqEntries(
   buildWork({
     chapters: [
-      buildChapter({ interactions: [buildInteraction('ask', { stage }), buildInteraction('silent', { stage })] }),
+      buildChapter({
+        interactions: [
+          buildInteraction('ask', { stage }),
+          buildInteraction('silent', { stage }),
+          buildInteraction('bare', { stage: { ...stage, entities: [] } }),
+        ],
+      }),
     ],
-    officialExtensions: [{ id: OFFICIAL_VOICE_ID, version: '1.0.0', bindings: [{ id: 'v', nodeId: 'ask', config }] }],
+    officialExtensions: [{ id: OFFICIAL_VOICE_ID, version: '1.0.0', bindings }],
   }),
 );
 
@@ -88,6 +95,12 @@ test('what the story has opened by now can be said', async () => {
     ['open', '用钥匙开门'],
     ['wait', '留在原地'],
   ]);
+});
+
+test('where no button is left, the viewer hears at once that no answer fits, and no model is asked', async () => {
+  await openSession('bare').say('转身就跑', 'bare');
+  expect(answers()).toEqual([['', '转身就跑']]);
+  expect(backend).not.toHaveBeenCalled();
 });
 
 test('only the newest sentence is answered', async () => {
