@@ -9,7 +9,7 @@ import {
   sceneLength,
   TIMEOUT_HANDLE_ID,
 } from '#core';
-import { givenStickerName, type PloqConnection, type PloqSnapshot } from '#schema';
+import { givenStickerName, isMadeName, type PloqConnection, type PloqSnapshot } from '#schema';
 import { type InteractionNode, StoryGraph, type StoryNode } from './graph.ts';
 import type { StoryRunner } from './runner.ts';
 
@@ -80,7 +80,8 @@ function isLastPage({ id }: InteractionNode, graph: StoryGraph): boolean {
 function describeNode(node: StoryNode, entries: ReadonlySet<string | undefined>): StoryDataSourceNode {
   const { id, chapterIndex, kind: type } = node;
   if (type === 'interaction') {
-    const { label, canvasPosition } = node.interaction;
+    const { label: name, choicePrompt, canvasPosition } = node.interaction;
+    const label = (isMadeName(name) && choicePrompt.trim()) || name;
     return { id, type, chapterIndex, label, ...(canvasPosition && { canvasPosition }) };
   }
   const { label, summary, endingType, coverAssetId, canvasPosition } = node.scene;
@@ -113,10 +114,12 @@ function describeConnection(node: StoryNode, connection: PloqConnection): StoryD
   return { ...edge, sourceHandleKind: kind, sourceHandleTimestamp: 0, ...(label && { label }) };
 }
 
-/** The text of a choice: the name that the author gave its sticker, else the exit's name. */
+/** The text of a choice: the sticker's name, the exit's or the sticker's own text, the first that the author wrote. */
 function choiceText({ interaction }: InteractionNode, exit: InteractionNode['exits'][number]): string {
   const sticker = interaction.stage?.entities.find(({ id }) => id === exit.boundEntityIds[0]);
-  return (sticker && givenStickerName(sticker)) || exit.name;
+  const name = (sticker && givenStickerName(sticker)) || exit.name;
+  const texts = [name, exit.name, sticker?.dataBinding.sourceType === 'none' ? sticker.visual.text : ''];
+  return texts.find((text) => text && !isMadeName(text)) ?? name;
 }
 
 /** Lists a scene's exits as a chain: a chart attaches each handle to the node that the handle before it led to. */

@@ -4,6 +4,7 @@ export * from './ploq/stage-animation.ts';
 export * from './ploq/stage-behaviour.ts';
 export * from './ploq/system-variables.ts';
 export * from './ploq/stage.ts';
+export * from './ploq/made-names.ts';
 export * from './ploq/bundle-entries.ts';
 export * from './ploq/main.ts';
 export * from './ploq/new-work.ts';

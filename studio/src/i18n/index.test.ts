@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { isMadeName } from '#schema';
 import { type Dictionary, loadDictionary } from './dictionaries.ts';
+import { interpolate, lookup } from './language.tsx';
 import './workbenchTexts.ts';
 
 function texts(table: Dictionary, prefix = ''): Map<string, unknown> {
@@ -24,4 +26,18 @@ test('both languages hold the same keys, with the same placeholders and no empty
     );
   });
   expect(faulty).toEqual([]);
+});
+
+test('viewers are shown none of the names that the studio makes up in either language', async () => {
+  const keys = ['canvas.new.sticker', 'canvas.new.option', 'canvas.new.interaction', 'stage.behaviour.option'];
+  for (const dictionary of [await loadDictionary('zh'), await loadDictionary('en')]) {
+    const textOf = (key: string) => interpolate(lookup(dictionary, key)!, { n: 2, number: '1.1' });
+    const { text, ...kinds } = dictionary.new_sticker as Record<string, string>;
+    const names = [
+      ...Object.values(kinds).map((kind) => `${kind} 2`),
+      ...[...keys, 'inspector.interaction.new_branch_default_name'].map(textOf),
+      ...['', ' 2'].map((number) => `红琴${textOf('canvas.copy_suffix')}${number}`),
+    ];
+    expect([text!, ...names].filter((name) => !isMadeName(name))).toEqual([]);
+  }
 });

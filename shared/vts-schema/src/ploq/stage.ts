@@ -197,7 +197,7 @@ export const StageEntitySchema = z.object({
 });
 export type StageEntity = z.infer<typeof StageEntitySchema>;
 
-/** The name that the author gave a sticker, or an empty text. */
+/** A sticker's name, or an empty text if it has none. */
 export const givenStickerName = ({ name }: Pick<StageEntity, 'name'>): string => (name === UNNAMED_STICKER ? '' : name);
 
 export const UniversalStageDataSchema = z.object({

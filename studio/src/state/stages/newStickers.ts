@@ -9,8 +9,7 @@ import {
   type StageVisualConfig,
 } from '#schema';
 import { STUDIO_TOKEN } from '#studio/components/studioToken.ts';
-import { DICT } from '#studio/i18n/dictionaries.ts';
-import { lookup, translate } from '#studio/i18n/language.tsx';
+import { translate } from '#studio/i18n/language.tsx';
 import { copyRecord } from '../edits/records.ts';
 import { mapMembers } from '../export/assetReferences.ts';
 import { collectSignalWiring, newNames } from './signals.ts';
@@ -55,10 +54,6 @@ const KINDS: Record<StageEntityType, StickerKind> = {
     fields: { canvasConfig: {} },
   },
 };
-
-/** Whether the sticker has the name that new ones of its kind get, apart from the number. */
-export const hasDefaultName = ({ type, name }: StageEntity): boolean =>
-  Object.values(DICT).some((texts) => lookup(texts, `new_sticker.${type}`) === name.replace(/ \d+$/, ''));
 
 /** Whether the sticker has the size that new ones of its kind get. */
 export const hasDefaultSize = ({ type, transform: { w, h, fixedSize } }: StageEntity): boolean =>

@@ -1,6 +1,11 @@
-import { normalizeInteractionExits, type StageEntity, type StageOutput, type UniversalStageData } from '#schema';
+import {
+  isDefaultName,
+  normalizeInteractionExits,
+  type StageEntity,
+  type StageOutput,
+  type UniversalStageData,
+} from '#schema';
 import { mapChanged, withFields } from '../edits/records.ts';
-import { hasDefaultName } from './newStickers.ts';
 
 /** The stickers that show a text of their own. */
 const TEXT_STICKER_TYPES: ReadonlySet<StageEntity['type']> = new Set(['button', 'counter', 'qte']);
@@ -36,6 +41,6 @@ export function namedAfterExit(before: StageEntity, after: StageEntity, outputs:
   const exitOf = ({ triggerBinding: { mode, outputId } }: StageEntity) =>
     mode === 'output' ? outputs.find(({ id }) => id === outputId) : undefined;
   const [left, exit] = [exitOf(before), exitOf(after)];
-  const isUnnamed = hasDefaultName(after) || after.name === left?.name;
+  const isUnnamed = isDefaultName(after.name) || after.name === left?.name;
   return exit?.name && exit !== left && isUnnamed ? withFields(after, { name: exit.name }) : after;
 }
