@@ -38,8 +38,16 @@ export class Moves {
 
   restore(move: () => void): void {
     this.isRestoring = true;
-    move();
+    this.#move(move);
     this.isRestoring = false;
+  }
+
+  #move<Result>(move: () => Result): Result {
+    const { scenery } = this.#session;
+    scenery.isMoving = true;
+    const result = move();
+    scenery.isMoving = false;
+    return result;
   }
 
   #goBack(move: (held?: StoryVariables) => void, keepsMusic = false): void {
@@ -99,7 +107,7 @@ export class Moves {
     this.#entrance.pass();
     pages.closeAll();
     this.#goOn();
-    return runner.start(nodeId);
+    return this.#move(() => runner.start(nodeId));
   }
 
   /** Goes back from a node that can't be shown to the last choice, or else the last scene. */

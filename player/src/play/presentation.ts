@@ -1,7 +1,7 @@
 import type { StageSystemActionType } from '#schema';
 import type { Work } from '../host/work.ts';
 import { loadLibrary } from '../media/animationLibraries.ts';
-import { nextPictures, pictureOf } from '../media/picture.ts';
+import { nextPictures, type Picture, pictureOf } from '../media/picture.ts';
 import type { Screen, ScreenEvents } from '../media/screen.ts';
 import type { SoundDesk } from '../media/soundDesk.ts';
 import type { MountedStage, StageHostOptions } from '../stage/stageHost.ts';
@@ -46,6 +46,8 @@ export class Presentation {
   readonly #clockListeners = new Set<(reading: { active: boolean }) => void>();
   /** The view whose picture is on the screen. Only this view's time runs. */
   #shown: StoryView | null = null;
+  /** The picture that was asked for last, unless it has failed. */
+  #picture: Picture | undefined;
   /** Where to begin a scene whose picture is still to come. */
   #seekTo: number | undefined;
   #isVisible = true;
@@ -95,13 +97,26 @@ export class Presentation {
       this.#host.onEnter();
       return;
     }
+    const picture = pictureOf(view, this.work.snapshot.resources);
+    const isSameNode = view.node === leaving?.node;
+    const staysOn = isSameNode && view.kind === 'interaction' && this.#staysOn(view, picture);
     // An interaction that decides by itself may lead back into the running film, and no effect may interrupt that.
-    const playsOn = view.kind === 'scene' && view.startAt > 0 && view.node === leaving?.node;
+    const playsOn = staysOn || (isSameNode && view.kind === 'scene' && view.startAt > 0);
     const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
     if (exit && !playsOn) this.screen.playEffect(exit);
-    const picture = pictureOf(view, this.work.snapshot.resources);
-    if (picture && !(await this.screen.show(picture))) return;
+    this.#picture = picture;
+    if (picture && !(await (staysOn || this.screen.show(picture)))) return;
     if (this.#runner.view === view) this.#enter(view, playsOn);
+  }
+
+  /**
+   * Whether the picture runs on when an exit leads back to its question, as after taking a thing. It starts over with a
+   * time limit, and for rules that wait for a moment of the film.
+   */
+  #staysOn({ node: { interaction } }: InteractionView, picture: Picture | undefined): boolean {
+    const rules = interaction.stage?.entities.flatMap(({ receivers }) => receivers) ?? [];
+    const isTimed = interaction.timeoutSeconds > 0 || rules.some((rule) => rule.listenSourceType === 'time_video');
+    return !isTimed && !this.#scenery.isMoving && JSON.stringify(picture) === JSON.stringify(this.#picture);
   }
 
   /** Starts a node once its picture is on the screen. */
@@ -163,6 +178,7 @@ export class Presentation {
    */
   async #loseFilm(message: string): Promise<void> {
     const { view } = this.#runner;
+    this.#picture = undefined;
     if ((await this.#host.renew()) || view !== this.#runner.view) return;
     if (view?.kind === 'interaction') {
       this.#host.onWarning(`互动「${view.node.interaction.label}」的背景视频无法播放：${message}`);
