@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { expect, type FrameLocator, type Page, test } from '@playwright/test';
 import { runnerImport } from 'vite';
-import { createDefaultLoadingScreen, type PloqRuntimeExtension } from '#schema';
+import { createDefaultLoadingScreen, createStageBranch, type PloqRuntimeExtension } from '#schema';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import type * as Starters from '#studio/player-extensibility/saving/testStarter.ts';
 import { startExtDebugServer } from '../studio/desktop/extensions/debug-server/server.ts';
@@ -173,6 +173,37 @@ test('back at the start screen, its button in the corner stands where it stood',
   await buttonsOf(page)('回到开始页').click();
   await start.waitFor();
   expect(await start.boundingBox()).toEqual(place);
+});
+
+test('beside an open drawer a choice takes the first press, and one on the picture closes the drawer', async ({
+  page,
+}) => {
+  const texts = starters.starterFiles('runtime-minigame', 'ext.dev.bag');
+  texts['index.ts'] = texts['index.ts']!.replace("slot: 'hudItem',", "slot: 'hudItem', opens: 'home',").replace(
+    "slot: 'entry'",
+    "slot: 'drawer'",
+  );
+  work = makeWork([await starters.compileFolder(texts)]);
+  const record = work.snapshot.runtimeExtensions![0]!;
+  record.bindings = record.bindings.filter(({ viewId }) => viewId === 'shop');
+  const { stage } = work.snapshot.chapters[0]!.interactions[0]!;
+  stage!.entities = [createStageBranch({ outputId: 'short', name: '掉下去' }).button];
+  work.writeBundle();
+  const drawer = page.getByText('模板示例：主题开始页');
+  await page.goto(await work.serve());
+  await page.locator('.stage-entity', { hasText: '开始' }).click();
+  const choice = page.locator('.stage-entity', { hasText: '掉下去' });
+  await choice.waitFor();
+  await buttonsOf(page)('商店').click();
+  await expect(drawer).toBeVisible();
+  await page.mouse.click(20, 300);
+  await expect(drawer).toBeHidden();
+  await page.mouse.move(30, 300);
+  await buttonsOf(page)('商店').click();
+  await expect(drawer).toBeVisible();
+  const [x, y] = await centreOf(choice);
+  await page.mouse.click(x, y);
+  await expect(page.locator('.stage-entity', { hasText: '挑战失败' })).toBeVisible();
 });
 
 test('a file that gets lost is asked for again, and one that stays away is told with a button that loads it', async ({
