@@ -22,7 +22,7 @@ interface Playing {
  * Moves in the story that viewer, author or extensions ask for: to restart, go back, load a save or jump to any node.
  */
 export class Moves {
-  /** Set while the story restores variables, so that no notices announce them. */
+  /** Set while somebody moves the story: no notices announce variables then, and the next picture starts over. */
   isRestoring = false;
   /** Whether the viewer has tried again since the last picture was shown. */
   hasRetried = false;
@@ -36,17 +36,10 @@ export class Moves {
     this.#goOn = goOn;
   }
 
-  restore(move: () => void): void {
+  restore<Result>(move: () => Result): Result {
     this.isRestoring = true;
-    this.#move(move);
-    this.isRestoring = false;
-  }
-
-  #move<Result>(move: () => Result): Result {
-    const { scenery } = this.#session;
-    scenery.isMoving = true;
     const result = move();
-    scenery.isMoving = false;
+    this.isRestoring = false;
     return result;
   }
 
@@ -107,7 +100,7 @@ export class Moves {
     this.#entrance.pass();
     pages.closeAll();
     this.#goOn();
-    return this.#move(() => runner.start(nodeId));
+    return this.restore(() => runner.start(nodeId));
   }
 
   /** Goes back from a node that can't be shown to the last choice, or else the last scene. */

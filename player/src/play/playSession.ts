@@ -475,7 +475,7 @@ export class PlaySession {
     this.#save();
     this.listen(undefined);
     this.media.apply();
-    void this.#presentation.show(this.runner.view);
+    void this.#presentation.show(this.runner.view, !this.moves.isRestoring);
   }
 
   #tell(event: SessionEvent): void {

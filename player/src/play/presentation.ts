@@ -84,7 +84,8 @@ export class Presentation {
 
   // ---- From node to node
 
-  async show(view: StoryView): Promise<void> {
+  /** `isFollowing`: the story has moved on by itself or by the viewer's choice, so a picture that stays may run on. */
+  async show(view: StoryView, isFollowing = false): Promise<void> {
     const leaving = this.#shown;
     this.#shown = null;
     this.#seekTo = undefined;
@@ -99,7 +100,7 @@ export class Presentation {
     }
     const picture = pictureOf(view, this.work.snapshot.resources);
     const isSameNode = view.node === leaving?.node;
-    const staysOn = isSameNode && view.kind === 'interaction' && this.#staysOn(view, picture);
+    const staysOn = isFollowing && isSameNode && view.kind === 'interaction' && this.#staysOn(view, picture);
     // An interaction that decides by itself may lead back into the running film, and no effect may interrupt that.
     const playsOn = staysOn || (isSameNode && view.kind === 'scene' && view.startAt > 0);
     const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
@@ -116,7 +117,7 @@ export class Presentation {
   #staysOn({ node: { interaction } }: InteractionView, picture: Picture | undefined): boolean {
     const rules = interaction.stage?.entities.flatMap(({ receivers }) => receivers) ?? [];
     const isTimed = interaction.timeoutSeconds > 0 || rules.some((rule) => rule.listenSourceType === 'time_video');
-    return !isTimed && !this.#scenery.isMoving && JSON.stringify(picture) === JSON.stringify(this.#picture);
+    return !isTimed && JSON.stringify(picture) === JSON.stringify(this.#picture);
   }
 
   /** Starts a node once its picture is on the screen. */

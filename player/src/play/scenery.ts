@@ -38,8 +38,6 @@ export interface Scenery {
   rate: number;
   /** The viewer holds the picture to speed it up. */
   isSpeeding: boolean;
-  /** Somebody moves the story, so its picture starts over even if the same one follows. */
-  isMoving: boolean;
   /** The story goes back to a node whose picture is still loading. */
   isRewinding: boolean;
   toasts: readonly (ChangeToast & { id: number })[];
@@ -69,7 +67,6 @@ export const createScenery = (work: Work): Scenery =>
     userRate: 1,
     rate: 1,
     isSpeeding: false,
-    isMoving: false,
     isRewinding: false,
     toasts: [],
     isPaused: false,
