@@ -159,13 +159,6 @@ test('a connection finds the exit that its handle names before one that it only 
   expect(work.main.globalConnections.map(({ sourceHandle }) => sourceHandle)).toEqual(repaired);
 });
 
-test('a good ending from which another scene follows is none; one that an interaction may return to stays', () => {
-  const scenes = ['passed', 'tested', 'end'].map((id) => buildScene(id, { endingType: 'victory' }));
-  const connections = [buildConnection('passed', 'x', 'end'), buildConnection('tested', 'x', 'choice')];
-  const { work } = open(buildWork({ chapters: [{ ...story, scenes, connections }] }));
-  expect(work.chapters[0]!.scenes.map(({ endingType }) => endingType)).toEqual(['failure', 'victory', 'victory']);
-});
-
 test('a chapter that was copied by hand has ids of its own, with its connections, prices, games and places in the chart', () => {
   const night = { ...story, unitId: 'night' };
   const exit = { kind: 'selectExit', chapterUnitId: 'night', interactionId: 'choice', exitId: 'b' };

@@ -131,8 +131,8 @@ export function* loadingPloqEntries(
     runtimeExtensions,
     officialExtensions,
   };
-  const changed = [renewCopiedChapters(work), repairSourceHandles(main, chapters), takeBackVictories(main, chapters)];
-  for (const chapter of changed.flat()) sameChapters.delete(chapter);
+  const changed = [...renewCopiedChapters(work), ...repairSourceHandles(main, chapters)];
+  for (const chapter of changed) sameChapters.delete(chapter);
   sameChapters.forEach((reference, chapter) => options.onSameChapter?.(chapter, reference));
   return normalizeChapterIndexes(work);
 }
@@ -241,18 +241,6 @@ function repairSourceHandles(main: PloqMain, chapters: PloqChapter[]): PloqChapt
   };
   main.globalConnections.forEach(repair);
   return chapters.filter(({ connections }) => connections.filter(repair).length > 0);
-}
-
-/** Removes the good ending from scenes that lead to another scene. Returns the changed chapters. */
-function takeBackVictories({ globalConnections }: PloqMain, chapters: PloqChapter[]): PloqChapter[] {
-  const sceneIds = new Set(chapters.flatMap(({ scenes }) => scenes.map(({ id }) => id)));
-  const connections = [...globalConnections, ...chapters.flatMap((chapter) => chapter.connections)];
-  const followed = new Set(connections.filter(({ target }) => sceneIds.has(target)).map(({ source }) => source));
-  return chapters.filter(({ scenes }) => {
-    const wrong = scenes.filter(({ id, endingType }) => endingType === 'victory' && followed.has(id));
-    for (const scene of wrong) scene.endingType = 'failure';
-    return wrong.length > 0;
-  });
 }
 
 type Warn = (message: string, code?: PloqLoadWarning['code']) => void;

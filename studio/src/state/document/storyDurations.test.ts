@@ -58,6 +58,12 @@ test('a victory leads on into the next chapter', () => {
   const next = { scenes: [scene('other', 500), scene('entry', 30, [30], { isEntry: true })] };
   expect(longestPath({ scenes: [scene('a', 60, [], { endingType: 'victory' })] }, next)).toBe(90);
   expect(longestPath({ scenes: [scene('a', 60)] }, next)).toBe(60);
+
+  // In mid-story, only a question that returns to the film lets it end there.
+  const scenes = [scene('a', 60, [60], { endingType: 'victory' }), scene('b', 5)];
+  expect(longestPath({ scenes, connections: ['a at-60 b'] }, next)).toBe(65);
+  const interactions = [choice('q', ['stay', 'on'])];
+  expect(longestPath({ scenes, interactions, connections: ['a at-60 q', 'q option-on b'] }, next)).toBe(90);
 });
 
 test('a chapter is measured anew when it comes first, where all its entries count', () => {

@@ -156,14 +156,17 @@ function* walkScene(story: Story, scene: PloqScene, startIndex: number, offset: 
 
   const connections = connectionsFrom(story.graph, scene.id);
   let best = NO_WAY;
+  let canEnd = scene.endingType === 'victory';
   const handles = listTimedHandles(scene, duration).filter(({ at }) => at >= 0);
   for (let index = startIndex; index < handles.length; index++) {
     const { handle, at } = handles[index]!;
     const exit = connections.find(({ sourceHandle }) => sourceHandle === handle.id);
     const walk = exit && follow(story, exit, { origin: scene, resumeIndex: index + 1, resumeTime: at });
-    if (walk) best = longer(best, at - from, yield walk);
+    if (!walk) continue;
+    best = longer(best, at - from, yield walk);
+    canEnd &&= leadsBack(story.graph, exit.target);
   }
-  const end = scene.endingType === 'victory' ? { ...NO_WAY, toNext: 0 } : NO_WAY;
+  const end = canEnd ? { ...NO_WAY, toNext: 0 } : NO_WAY;
   return leave(story.trace, key, longer(best, duration - from, end));
 }
 

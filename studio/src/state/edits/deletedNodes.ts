@@ -11,7 +11,7 @@ import type {
 import { findStoryNode, resolveExitHandle } from './connections.ts';
 import { layersOfNodes, type NodeLayer, withLayers } from './nodeLayers.ts';
 import { filterChanged, mapChanged, withFields } from './records.ts';
-import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from './sceneRoles.ts';
+import { enforceSingleEntry, ensureFallbackEntry } from './sceneRoles.ts';
 
 /** What a deletion keeps for its undo and for the recycle bin. */
 export interface DeletedNodesRecord {
@@ -107,7 +107,7 @@ export function restoreDeletedNodesIntoSnapshot(
 
   const entry = scenes.find(({ isEntry }) => isEntry);
   const connections = record.connections.filter((connection) => isExitFree(chapter, connection));
-  const allScenes = withoutVictories([...chapter.scenes, ...scenes], connections);
+  const allScenes = [...chapter.scenes, ...scenes];
   const next: PloqChapter = {
     ...chapter,
     scenes: entry ? enforceSingleEntry(allScenes, entry.id) : ensureFallbackEntry(allScenes),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { canEndStory } from '#core';
 import type { PloqInteraction, PloqScene, PloqSnapshot } from '#schema';
 import { findStoryNode } from './connections.ts';
 import { choice, connect, lines, scene, story } from './testStory.ts';
@@ -115,7 +116,6 @@ test('a new node continues the exit that it comes from', () => {
     connectFrom: { nodeId: 'c', handleId: 'option-abc' },
   })!;
   expect(linesOf(third.nextSnapshot)).toEqual([`a h-default-a ${second.nodeUuid}`, `c option-abc ${third.nodeUuid}`]);
-  expect(third.nextSnapshot.chapters[0]!.scenes[0]?.endingType).toBe('failure');
   const { stage } = newNodeOf(second) as PloqInteraction;
   expect(stage).toMatchObject({
     outputs: [{ name: '分支 1' }],
@@ -158,18 +158,30 @@ test('new connections leave through an exit, and their scenes no longer end the 
   expect(connected.chapters[0]!.scenes.map(({ endingType }) => endingType)).toEqual(['failure', 'victory']);
 });
 
-test('no edit leaves a good ending in mid-story', () => {
+test('a good ending is one again after what was added behind it is deleted', () => {
+  const scenes = [scene('a', [10], { endingType: 'victory' }), scene('b'), scene('c')];
+  const { nextSnapshot: added, nodeUuid } = insertNodeIntoSnapshot(story({ scenes }), 0, {
+    kind: 'scene',
+    connectFrom: { nodeId: 'a' },
+  })!;
+  // Meanwhile the author changes the ending itself, and connects other scenes.
+  const renamed = update(added, 'a', { label: '黎明', totalDuration: 12 });
+  const drawn = [...renamed.chapters[0]!.connections, ...connect([`${nodeUuid} - b`, 'b - c'])];
+  const tried = updateChapterConnectionsInSnapshot(renamed, 0, drawn);
+
+  const record = buildDeletedNodesSnapshot(tried, 0, new Set([nodeUuid]))!;
+  const remove = (work: PloqSnapshot) => removeNodesFromSnapshot(work, record.chapterUnitId, new Set([nodeUuid]))!;
+  const restored = restoreDeletedNodesIntoSnapshot(remove(tried), record)!.nextSnapshot;
+  const [ending] = remove(restored).chapters[0]!.scenes;
+  expect([ending!.label, ending!.endingType, canEndStory(restored, ending!)]).toEqual(['黎明', 'victory', false]);
+});
+
+test('a scene in mid-story is not made a good ending', () => {
   const endingOf = (work: PloqSnapshot) => work.chapters[0]!.scenes.find(({ id }) => id === 'a')?.endingType;
   const work = story({ scenes: [scene('a', [5, 10]), scene('b')], connections: ['a at-10 b'] });
   expect(endingOf(update(work, 'a', { endingType: 'victory' }))).toBe('failure');
   const { handles } = work.chapters[0]!.scenes[0]!;
   expect(endingOf(update(work, 'a', { endingType: 'victory', handles: handles.slice(0, 1) }))).toBe('victory');
-
-  const record = buildDeletedNodesSnapshot(work, 0, new Set(['b']))!;
-  const without = removeNodesFromSnapshot(work, record.chapterUnitId, new Set(['b']))!;
-  const ended = update(without, 'a', { endingType: 'victory' });
-  expect(endingOf(ended)).toBe('victory');
-  expect(endingOf(restoreDeletedNodesIntoSnapshot(ended, record)!.nextSnapshot)).toBe('failure');
 
   // The last film may ask something on the way and then play on to its good end.
   const asking = story({

@@ -52,7 +52,7 @@ export function updateNodeDataInSnapshot(snapshot: PloqSnapshot, nodeId: string,
       connection.source !== nodeId || !givesExits(node, fields) || keepsExit(node, updated, connection.sourceHandle);
     globalConnections = filterChanged(globalConnections, isAttached);
     const connections = filterChanged(chapter.connections, isAttached);
-    const leaving = connections.filter(({ source }) => source === nodeId);
+    const leaving = fields.endingType ? connections.filter(({ source }) => source === nodeId) : [];
     return withFields(replaced, { connections, scenes: withoutVictories(replaced.scenes, leaving) });
   });
   const main = withFields(snapshot.main, { globalConnections });
@@ -133,7 +133,10 @@ export function updateChapterConnectionsInSnapshot(
   const chapters = mapChanged(snapshot.chapters, (chapter) => {
     if (chapter !== snapshot.chapters[chapterIndex]) return chapter;
     const attached = attachEndExits(chapter.scenes, connections);
-    return { ...chapter, ...attached, scenes: withoutVictories(attached.scenes, attached.connections) };
+    // A scene that led on before keeps its good ending, which counts again once what follows it is deleted.
+    const continued = new Set(chapter.connections.map(({ source }) => source));
+    const first = attached.connections.filter(({ source }) => !continued.has(source));
+    return { ...chapter, ...attached, scenes: withoutVictories(attached.scenes, first) };
   });
   const main = globalConnections ? { ...snapshot.main, globalConnections } : snapshot.main;
   return { ...snapshot, main, chapters };
