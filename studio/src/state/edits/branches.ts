@@ -1,11 +1,12 @@
 /** Edits a stage's branches: its exits with their conditions and buttons. */
-import { withoutStageOutput } from '#core';
+import { type Extent, extentOf, isOver, placeStageEntity, resolveStageBaseBoxes, withoutStageOutput } from '#core';
 import {
   createStageBranch,
   type InteractionLayout,
   type StageBranchRequest,
   type StageEntity,
   type StageOutput,
+  type StageTransform,
   type UniversalStageData,
   UniversalStageDataSchema,
 } from '#schema';
@@ -28,7 +29,7 @@ export function withBranch(stage: UniversalStageData, request: StageBranchReques
   const { output, button } = createStageBranch({ ...request, existingEntities: stage.entities });
   return {
     ...stage,
-    entities: [...stage.entities, { ...button, ...placeAmongFreeButtons(stage.entities) }],
+    entities: [...stage.entities, { ...button, ...placeAmongFreeButtons(stage) }],
     outputs: [...stage.outputs, output],
   };
 }
@@ -36,24 +37,40 @@ export function withBranch(stage: UniversalStageData, request: StageBranchReques
 /** The gap between two buttons, as a share of the frame's height. */
 const GAP = 0.03;
 
-/** Finds room for a new button near the last one if the author has placed all by hand. Else the theme places it. */
-function placeAmongFreeButtons(entities: readonly StageEntity[]): Partial<StageEntity> {
+/**
+ * Finds room for a new button near the last one if the author has placed all by hand. Else the theme places it. The
+ * button covers no other sticker if there is room, except those that lie over or under a button already, such as a
+ * background.
+ */
+function placeAmongFreeButtons(stage: UniversalStageData): Partial<StageEntity> {
+  const { entities } = stage;
   const buttons = entities.filter(({ type, triggerBinding }) => type === 'button' && triggerBinding.mode === 'output');
   const last = buttons.at(-1);
   if (!last || buttons.some(({ layoutMode }) => layoutMode === 'layout')) return {};
   const { anchorMode, anchorCanvasId, referenceRatio, transform } = last;
-  const { x, w, h } = transform;
-  const isFree = (y: number) =>
-    Math.abs(y) + h / 2 <= 0.5 &&
-    buttons.every(
-      ({ transform: other }) =>
-        Math.abs(other.x - x) >= (other.w + w) / 2 || Math.abs(other.y - y) >= (other.h + h) / 2,
-    );
-  const steps = buttons.flatMap((_, index) => [-(index + 1), index + 1]);
-  const y = steps.map((step) => transform.y + step * (h + GAP)).find(isFree);
-  if (y === undefined) return {};
-  return { layoutMode: 'free', anchorMode, anchorCanvasId, referenceRatio, transform: { ...transform, y } };
+  const { y, h } = transform;
+
+  const boxes = resolveStageBaseBoxes(stage);
+  const extentIn = (entity: StageEntity) =>
+    extentOf(placeStageEntity(entity, { boxes, baseBoxes: boxes }, entities).geometry, entity.transform.rotation);
+  const taken = buttons.map(extentIn);
+  const others = entities.filter(isSeenInItsPlace).map(extentIn);
+  const apart = others.filter((other) => !taken.some((button) => isOver(button, other)));
+  const isClearOf = (extents: readonly Extent[]) => (place: StageTransform) =>
+    !extents.some((extent) => isOver(extent, extentIn({ ...last, transform: place })));
+
+  const steps = Array.from({ length: Math.ceil(1 / (h + GAP)) }, (_, index) => [-(index + 1), index + 1]).flat();
+  const places = steps
+    .map((step) => ({ ...transform, y: y + step * (h + GAP) }))
+    .filter((place) => Math.abs(place.y) + h / 2 <= 0.5)
+    .filter(isClearOf(taken));
+  const place = places.find(isClearOf(apart)) ?? places[0];
+  return place ? { layoutMode: 'free', anchorMode, anchorCanvasId, referenceRatio, transform: place } : {};
 }
+
+/** Whether the sticker is something to see or press at its stored place. Canvases are only frames. */
+const isSeenInItsPlace = ({ type, layoutMode, visual, ignoreEvents }: StageEntity): boolean =>
+  type !== 'canvas' && layoutMode !== 'layout' && (visual.opacity > 0 || !ignoreEvents);
 
 const placeOf = ({ outputs }: UniversalStageData, outputId: string) => outputs.findIndex(({ id }) => id === outputId);
 
