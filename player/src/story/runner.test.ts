@@ -124,6 +124,17 @@ test('the countdown stands still while the story does, and ends in its own way',
   expect(tell()).toEqual(['out', 'choice ask', 'out', 'scene lost']);
 });
 
+test('a good ending that another scene follows is none, also for who gets past the way there', () => {
+  const scenes = [film('dawn', [handle('mid', 4)], { isEntry: true, endingType: 'victory' }), film('after', [])];
+  const { runner, tell } = play(
+    load([buildChapter({ scenes, connections: [buildConnection('dawn', 'mid', 'after')] })]),
+  );
+  runner.start();
+  runner.seek(6);
+  runner.mediaEnded();
+  expect(tell().at(-1)).toBe('failure');
+});
+
 test('a victory unlocks the next chapter, which a defeat begins anew; on tour the story goes on by itself', () => {
   const chapter = (name: string, index: number) => {
     const endings = [film(name, [], { isEntry: true, endingType: 'victory' }), film(`${name} lost`, [])];

@@ -388,7 +388,9 @@ export class StoryRunner {
   }
 
   #end(node: SceneNode): void {
-    const outcome: Outcome = node.scene.endingType === 'victory' ? 'completion' : 'failure';
+    // A good ending stays stored while another scene follows, since the author may delete that again.
+    const isPassed = this.graph.nextNodes(node.id).some(({ kind }) => kind === 'scene');
+    const outcome: Outcome = node.scene.endingType === 'victory' && !isPassed ? 'completion' : 'failure';
     const next = outcome === 'completion' ? this.graph.entryOf(node.chapterIndex + 1) : undefined;
     this.journey.completeScene(node.id);
     if (outcome === 'completion') this.journey.winChapter(node.chapterIndex);

@@ -266,13 +266,18 @@ test('a film may be renamed while it is cut, and when the work is closed the cut
     project: { sliceVideoSegment, stopJob: (jobId: string) => cuts.get(jobId)!.stop() },
   });
 
+  // Viewers no longer see the first half's ending, so its page gives way to the second half's.
+  showStage({ targetType: 'ending', targetId: 'first' });
+  session().transportController.scrub(1);
   const renamed = splitSceneAtPlayhead(session());
   const rename = (work: PloqSnapshot): PloqSnapshot =>
     JSON.parse(JSON.stringify(work).replaceAll('first.mp4', 'renamed.mp4'));
   openDocument.work.edit(rename, { undo: 'lasting' });
   for (const cut of cuts.values()) cut.end();
   await renamed;
-  expect(openDocument.current!.chapters[0]!.scenes[0]!.videoAssetId).toBe('first_part1.mp4');
+  const [first, second] = openDocument.current!.chapters[0]!.scenes;
+  expect(first!.videoAssetId).toBe('first_part1.mp4');
+  expect(session().context).toMatchObject({ targetType: 'ending', targetId: second!.id, targetLabel: second!.label });
 
   openWork();
   const closed = splitSceneAtPlayhead(session());

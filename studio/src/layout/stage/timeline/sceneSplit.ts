@@ -9,6 +9,7 @@ import { openDocument, type OpenWork } from '#studio/state/document/openWork.ts'
 import { round2 } from '#studio/state/edits/endExits.ts';
 import { findScene } from '#studio/state/edits/nodes.ts';
 import { cutSceneVideo, splitSceneInWork } from '#studio/state/edits/splitScene.ts';
+import { getView, setView } from '#studio/state/view/viewState.ts';
 import type { StageSession } from '../session/session.ts';
 
 /** Whether a cut is running. No second one may start, since it would use the video that the first one replaces. */
@@ -31,6 +32,13 @@ function watchClosing(work: OpenWork) {
   return { signal: closing.signal, stop };
 }
 
+/** Goes on with the second half's page where the cut scene's ending is open: viewers no longer see the first one's. */
+function showEndingOf(second: PloqScene | undefined, cutSceneId: string): void {
+  const { stageContext } = getView();
+  if (!second || stageContext?.targetType !== 'ending' || stageContext.targetId !== cutSceneId) return;
+  setView({ stageContext: { ...stageContext, targetId: second.id, targetLabel: second.label } });
+}
+
 export async function splitSceneAtPlayhead(session: StageSession): Promise<void> {
   const scene = session.sceneUnderStage;
   const splitTime = scene && splitTimeOf(session, scene);
@@ -42,6 +50,7 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
   const { signal, stop } = watchClosing(work);
   isSplitting.set(true);
   notify('loading', translate('timeline.splitting', '正在切分分镜…'), notice);
+  let second: PloqScene | undefined;
   try {
     const { projectRoot } = session;
     const halves =
@@ -50,13 +59,15 @@ export async function splitSceneAtPlayhead(session: StageSession): Promise<void>
         : { part1VideoAssetId: film, part2VideoAssetId: film };
     signal.throwIfAborted();
     session.onUpdateSnapshot((latest) => {
-      const { snapshot } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
+      const { snapshot, scene2 } = splitSceneInWork(latest, { sceneId, splitTime, ...halves });
       // The author may have renamed the file meanwhile, so the earlier work is updated before the comparison.
       const cutScene = findScene(before && work.upToDate(before), sceneId);
       if (findScene(latest, sceneId)?.videoAssetId !== cutScene?.videoAssetId)
         throw new Error(translate('timeline.video_changed', '场景视频已更换'));
+      second = scene2;
       return snapshot;
     });
+    showEndingOf(second, sceneId);
     const end = (sceneLength(scene) ?? 0).toFixed(2);
     notify(
       'success',
