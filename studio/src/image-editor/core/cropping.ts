@@ -8,9 +8,11 @@ import {
   fitCropRectToPercentRatio,
   getCropPercentRatio,
 } from '../layers/crop.ts';
+import type { StickerLayer, TextLayer } from '../layers/records.ts';
 import { reframed, turnedRect, turnedSize, unturnedRect } from '../layers/reframe.ts';
+import { extentOf } from '../layers/transforms.ts';
 import type { ImageEditor } from './ImageEditor.ts';
-import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop } from './state.ts';
+import { croppedPart, currentImage, type EditorState, frameOf, hasPendingCrop, shownSize } from './state.ts';
 import { editorText } from './texts.ts';
 
 const MAX_HISTORY = 5;
@@ -27,6 +29,16 @@ export const shownCropRect = ({ cropRect, edit }: EditorState): CropRect => turn
 /** The part of the turned picture that the view keeps clear. The crop tab has its own frame to drag. */
 export const clearPart = (state: EditorState): CropRect =>
   state.activeTab !== 'crop' && hasPendingCrop(state) ? shownCropRect(state) : DEFAULT_CROP_RECT;
+
+/** Moves a new layer from the middle of the picture into that of a pending crop, and shrinks the layer to fit there. */
+export function inPendingCrop<Layer extends StickerLayer | TextLayer>(state: EditorState, layer: Layer): Layer {
+  if (!hasPendingCrop(state)) return layer;
+  const { x, y, width, height } = shownCropRect(state);
+  const shown = shownSize(state);
+  const scale = Math.min(width / 100, height / extentOf(layer, shown.width / shown.height)[1]);
+  const size = 'src' in layer ? { widthPct: layer.widthPct * scale } : { fontSizePct: layer.fontSizePct * scale };
+  return { ...layer, ...size, xPct: x + width / 2, yPct: y + height / 2 };
+}
 
 export const setShownCropRect = (editor: ImageEditor, rect: CropRect): void =>
   editor.set(({ edit }) => ({ cropRect: unturnedRect(rect, edit.transform) }));

@@ -18,7 +18,7 @@ import { createSticker, createText } from '../layers/records.ts';
 import { coloursAt, stubEditors, testPicture } from '../testEditor.ts';
 import { fitPictureInto, setActiveTab, stepHistory, transformPicture } from './commands.ts';
 import { DEFAULT_CROP_RECT } from '../layers/crop.ts';
-import { applyCrop, clearPart, setAspectRatio } from './cropping.ts';
+import { applyCrop, clearPart, inPendingCrop, setAspectRatio } from './cropping.ts';
 import { handleStickerFile } from './intake.ts';
 import { handleEditorKey } from './keys.ts';
 import { appendStickerLayers, appendTextLayers, moveLayer, updateText } from './layerEdits.ts';
@@ -181,6 +181,24 @@ test('a title on a pending crop stays on its top when the picture is turned', as
   transformPicture(editor, { ...DEFAULT_TRANSFORM, rotation: 90 });
   // The right half has become the lower one.
   expect(editor.state.edit.textLayers[0]).toMatchObject({ xPct: 50, yPct: 55 });
+});
+
+test.each([
+  ['a half', 50, 30],
+  ['a strip that is lower than the picture would be', 10, 28],
+])('new layers lie whole in the middle of a pending crop: %s', async (_, width, widthPct) => {
+  const { open, holdUploads } = stubEditors();
+  holdUploads();
+  const { editor } = await open();
+  transformPicture(editor, { rotation: 90, flipH: true, flipV: false });
+  editor.set({ cropRect: { x: 0, y: 0, width, height: 100 } });
+  appendTextLayers(editor, [inPendingCrop(editor.state, createText())]);
+  await handleStickerFile(editor, new File([await testPicture()], 'b.png', { type: 'image/png' }));
+  await applyCrop(editor);
+  expect(editor.state.edit).toMatchObject({
+    textLayers: [{ xPct: 50, yPct: 50, fontSizePct: 6 }],
+    stickerLayers: [{ xPct: 50, yPct: 50, widthPct: expect.closeTo(widthPct, 0) }],
+  });
 });
 
 test('a pending crop shows on the other tabs as it will be saved', async () => {

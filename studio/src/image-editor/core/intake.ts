@@ -13,6 +13,7 @@ import { toProjectFileUrl } from '#studio/state/saving/projectFileUrl.ts';
 import { createSticker } from '../layers/records.ts';
 import { importPsd, isPsdFile } from '../psd/importing.ts';
 import { setActiveTab } from './commands.ts';
+import { inPendingCrop } from './cropping.ts';
 import { isStableImageEditorAssetUrl } from './document.ts';
 import type { ImageEditor } from './ImageEditor.ts';
 import { appendStickerLayers } from './layerEdits.ts';
@@ -67,7 +68,7 @@ async function addPicture(editor: ImageEditor, blob: Blob, url?: string): Promis
   const { width, height } = await loadBlobImage(blob, text('not_a_picture', '无法识别的图片内容'));
   const isLasting = url !== undefined && !isVectorPicture(blob);
   const layer = createSticker(isLasting ? url : editor.hold(await asRaster(blob)), width / height);
-  appendStickerLayers(editor, [isLasting ? { ...layer, source: 'upload' } : layer]);
+  appendStickerLayers(editor, [inPendingCrop(editor.state, isLasting ? { ...layer, source: 'upload' } : layer)]);
 }
 
 /** Adds an asset of the work. `asset` is its path in the project. */

@@ -4,6 +4,7 @@ import { rgbaToCss } from '#studio/components/inputs/colors.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
 import type { Size } from '#studio/state/images/pictures.ts';
+import { inPendingCrop } from '../core/cropping.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
 import { currentImage } from '../core/state.ts';
@@ -34,8 +35,10 @@ export async function importPsd(editor: ImageEditor, file: Blob, busyText: strin
     const psd = await readPsdFile(file).catch((error: unknown) => {
       throw new Error(reasonOf(errorText(error)), { cause: error });
     });
-    if (psd.composite) appendStickerLayers(editor, [createSticker(editor.hold(psd.composite), psd.width / psd.height)]);
-    else editor.set({ psdPicker: { ...psd, layers: psd.layers.map(named) } });
+    if (psd.composite) {
+      const picture = createSticker(editor.hold(psd.composite), psd.width / psd.height);
+      appendStickerLayers(editor, [inPendingCrop(editor.state, picture)]);
+    } else editor.set({ psdPicker: { ...psd, layers: psd.layers.map(named) } });
   } finally {
     editor.set({ psdParsing: '' });
   }

@@ -8,6 +8,7 @@ import { RowSelect } from '#studio/components/inputs/RowSelect.tsx';
 import { IconButton, StudioButton } from '#studio/components/StudioButton.tsx';
 import { ExtractButton, ExtractResults } from '../../ai/TextExtraction.tsx';
 import { toggleBackgroundVisibility } from '../../core/commands.ts';
+import { inPendingCrop } from '../../core/cropping.ts';
 import { appendTextLayers, deleteLayer, selectLayer, updateText } from '../../core/layerEdits.ts';
 import { createTextLayerKey } from '../../layers/order.ts';
 import {
@@ -33,7 +34,11 @@ export function TextPanel() {
   return (
     <>
       <div className="flex flex-wrap gap-1.5 *:grow">
-        <StudioButton variant="primary" data-shows-selected onClick={() => appendTextLayers(editor, [createText()])}>
+        <StudioButton
+          variant="primary"
+          data-shows-selected
+          onClick={() => appendTextLayers(editor, [inPendingCrop(editor.state, createText())])}
+        >
           <Plus />
           {t('add_text', '添加文字')}
         </StudioButton>
