@@ -61,6 +61,9 @@ export const FONT_FAMILIES = [
   { key: 'font_monospace', label: '英文等宽', value: '"JetBrains Mono", Consolas, monospace' },
 ] as const;
 
+/** The first name in a CSS font list, without quotes. */
+export const firstFontOf = (fontFamily: string): string => fontFamily.split(',', 1)[0]!.replace(/["']/g, '').trim();
+
 export const createText = (): TextLayer => ({
   id: createLayerId('text'),
   content: translate('canvas.imageNode.layerUtils.doubleClickToEditText', '在左侧编辑文字'),

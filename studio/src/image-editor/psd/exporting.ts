@@ -9,7 +9,7 @@ import { createPen, loadCanvasImage, type Pen, type Size } from '#studio/state/i
 import type { ImageEditor } from '../core/ImageEditor.ts';
 import { currentImage, hasPendingCrop, isTabDirty, UNTOUCHED } from '../core/state.ts';
 import { layerAt } from '../layers/flatten.ts';
-import { type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
+import { firstFontOf, type PlacedLayer, type StickerLayer, type TextLayer, textMetricsOf } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
 import type { PsdExportLayer, PsdLayerText, PsdToWrite } from './records.ts';
 import { createWorkerClient } from './workerClient.ts';
@@ -125,7 +125,6 @@ function renderText(layer: TextLayer, base: Size) {
 function typeRecordOf(layer: TextLayer, base: Size): PsdLayerText {
   const { content, fontFamily, fontSizePct, rotation, color, bold, italic } = layer;
   const { r, g, b } = parseToRgba(color);
-  const firstFont = fontFamily.split(',', 1)[0]!.replace(/["']/g, '').trim();
   const fontSize = (fontSizePct / 100) * base.width;
-  return { content, fontFamily: firstFont, fontSize, rotation, color: { r, g, b }, bold, italic };
+  return { content, fontFamily: firstFontOf(fontFamily), fontSize, rotation, color: { r, g, b }, bold, italic };
 }

@@ -17,6 +17,7 @@ import {
 } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
 import { STICKER_TRANSFORM_BOUNDS } from '../layers/transforms.ts';
+import { loadPsdFont } from './fonts.ts';
 import type { PsdImportLayer, ReadPsd } from './records.ts';
 import { createWorkerClient } from './workerClient.ts';
 
@@ -38,7 +39,12 @@ export async function importPsd(editor: ImageEditor, file: Blob, busyText: strin
     if (psd.composite) {
       const picture = createSticker(editor.hold(psd.composite), psd.width / psd.height);
       appendStickerLayers(editor, [inPendingCrop(editor.state, picture)]);
-    } else editor.set({ psdPicker: { ...psd, layers: psd.layers.map(named) } });
+    } else {
+      const layers: PsdImportLayer[] = [];
+      // One by one, so that a font of several texts is loaded once.
+      for (const layer of psd.layers) layers.push(await withFont(layer));
+      editor.set({ psdPicker: { ...psd, layers: layers.map(named) } });
+    }
   } finally {
     editor.set({ psdParsing: '' });
   }
@@ -52,6 +58,14 @@ function reasonOf(message: string): string {
   if (mode) return text('colorMode', '不支持 {mode} 颜色模式，请先在原软件中转换为 RGB', { mode: mode.toUpperCase() });
   if (/memory limit/.test(message)) return text('tooMuchMemory', '图层过大，内存不足');
   return /^[\x20-\x7e]*$/.test(message) ? text('damaged', '文件已损坏，或不是 PSD 文件') : message;
+}
+
+/** Loads the font of a text. Without the font, the layer stays a picture. */
+async function withFont(layer: PsdImportLayer): Promise<PsdImportLayer> {
+  const { text } = layer;
+  if (!text?.fontFamily) return layer;
+  const fontFamily = await loadPsdFont(text.fontFamily);
+  return { ...layer, text: fontFamily ? { ...text, fontFamily } : undefined };
 }
 
 const named = (layer: PsdImportLayer, index: number): PsdImportLayer => ({
@@ -87,13 +101,16 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
 function toTextLayer({ text, height }: PsdImportLayer, frame: Size): TextLayer | undefined {
   const content = text && sanitizeImageEditorTextInput(text.content).trim();
   if (!content) return undefined;
-  const { fontSize = 0, fontFamily, rotation = 0, color, bold = false, italic = false } = text;
+  const { fontSize = 0, fontFamily = FONT_FAMILIES[0].value, rotation = 0, color, bold = false, italic = false } = text;
+  const fontSizePct = ((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / frame.width) * 100;
+  // In a size that the editor doesn't have, the letters would shrink or grow.
+  if (fontSizePct < 0.5 || fontSizePct > 50) return undefined;
   return {
     ...createText(),
     content,
     rotation,
-    fontSizePct: clamp(((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / frame.width) * 100, 0.5, 50),
-    fontFamily: fontFamily ? `${JSON.stringify(fontFamily)}, system-ui, sans-serif` : FONT_FAMILIES[0].value,
+    fontSizePct,
+    fontFamily,
     color: rgbaToCss({ ...color, a: 1 }),
     bold,
     italic,

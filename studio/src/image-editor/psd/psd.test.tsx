@@ -1,6 +1,6 @@
 import { type Layer, type LayerTextData, readPsd, writePsd } from 'ag-psd';
 import { expect, test } from 'vitest';
-import { loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
+import { createPen, loadBlobImage, shrinkPicture } from '#studio/state/images/pictures.ts';
 import { transformPicture } from '../core/commands.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
 import { renderEdit } from '../core/render.ts';
@@ -12,6 +12,8 @@ import { importPsd, importPsdLayers } from './importing.ts';
 //   \( -size 20x20 xc:lime -set label outside -repage +500+0 \) \( -clone 0--1 -flatten \) -insert 0 \
 //   -type TrueColorAlpha -depth 8 -compress RLE layers.psd
 import foreignFile from './layers.psd?url';
+
+const INSTALLED = { font: { name: 'NotoSansCJKsc-Regular' } };
 
 test('the layers of a file that another program wrote come in under their names, and its canvas whole', async () => {
   const file = await (await fetch(foreignFile)).blob();
@@ -62,7 +64,7 @@ test('a group clips and is clipped, and faint layers and masks stay faint', asyn
     { imageData: filled(10), hidden: true },
     { name: 'unseen', imageData: filled(20), clipping: true },
     { name: 'masked', imageData: filled(20), mask },
-    { name: 'title', imageData: filled(10), text: { text: '字' } },
+    { name: 'title', imageData: filled(10), text: { text: '字', style: INSTALLED } },
     { imageData: filled(20), clipping: true, hidden: true },
   ];
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
@@ -112,6 +114,14 @@ test.each<[string, LayerTextData, number, string | undefined]>([
     30,
     undefined,
   ],
+  [
+    'a line in two fonts',
+    { text: '标题', styleRuns: ['', 'NotoSerifCJKsc-Bold'].map((name) => ({ length: 1, style: { font: { name } } })) },
+    30,
+    undefined,
+  ],
+  ['a line in a missing font', { text: '标题', style: { font: { name: 'No "such\\' } } }, 30, undefined],
+  ['a line that is too large for the editor', { text: '标题', style: { fontSize: 170 } }, 170, undefined],
   ['two lines', { text: '标题\n标题' }, 55, undefined],
   ['a column', { text: '标题', orientation: 'vertical' }, 55, undefined],
   ['an arched line', { text: '标题', warp: { style: 'arc' } }, 55, undefined],
@@ -119,11 +129,24 @@ test.each<[string, LayerTextData, number, string | undefined]>([
   const { editor } = await stubEditors().open();
   const imageData = new ImageData(60, height);
   imageData.data.set(color === '#808080' ? [128, 128, 128, 255] : [0, 0, 0, 255], 400);
-  const children = [{ imageData, text }];
+  const children = [{ imageData, text: { ...text, style: { ...INSTALLED, ...text.style } } }];
   await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
   const { textLayers, stickerLayers } = editor.state.edit;
   expect([textLayers[0]?.color, stickerLayers.length]).toEqual([color, color ? 0 : 1]);
+});
+
+test('a text keeps its typeface, in which the weight is part of the name', async () => {
+  const { editor } = await stubEditors().open();
+  const widthIn = (font: string) => Object.assign(createPen(1, 1), { font }).measureText('Lighthouse').width;
+  const style = { font: { name: 'NotoSerifCJKsc-Bold' } };
+  const children = [1, 2].map(() => ({ imageData: new ImageData(60, 30), text: { text: '灯塔', style } }));
+  const before = document.fonts.size;
+  await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');
+  importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
+  const { fontFamily, bold } = editor.state.edit.textLayers[1]!;
+  expect([widthIn(`99px ${fontFamily}`), bold]).toEqual([widthIn('700 99px "Noto Serif CJK SC"'), false]);
+  expect(document.fonts.size).toBe(before + 1);
 });
 
 test('what a group hides, fades or blends is so with each of its layers', async () => {
@@ -147,7 +170,7 @@ test('a text that was enlarged and turned in its own program comes in as it was 
   const { open, files } = stubEditors();
   files.set('/film/a.png', await testPicture(300, 200));
   const { editor } = await open();
-  const text = { text: '标题', transform: [0, 2, -2, 0, 50, 10], style: { fontSize: 30 } };
+  const text = { text: '标题', transform: [0, 2, -2, 0, 50, 10], style: { ...INSTALLED, fontSize: 30 } };
   const children = [{ left: 20, top: 10, imageData: new ImageData(60, 120), text }];
   await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);

@@ -145,12 +145,12 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
   };
 }
 
-/** Returns the text of a layer if the editor can show it: one straight line in one size and colour. */
+/** Returns the text of a layer if the editor can show it: one straight line in one font, size and colour. */
 function textOf({ text: data, canvas }: Layer): PsdLayerText | undefined {
   if (typeof data?.text !== 'string' || /\p{Cc}/u.test(data.text.trim())) return undefined;
   if (data.orientation === 'vertical' || (data.warp?.style ?? 'none') !== 'none') return undefined;
   // The runs of a text hold only what differs between them.
-  if (data.styleRuns?.some(({ style }) => style.fontSize ?? style.fillColor)) return undefined;
+  if (data.styleRuns?.some(({ style }) => style.font ?? style.fontSize ?? style.fillColor)) return undefined;
   const { font, fontSize, fillColor, fauxBold, fauxItalic } = { ...data.styleRuns?.[0]?.style, ...data.style };
   // The font size doesn't include scaling by the transform tool.
   const [xx = 1, xy = 0, yx = 0, yy = 1] = data.transform ?? [];

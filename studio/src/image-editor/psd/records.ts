@@ -3,6 +3,7 @@ import type { Size } from '#studio/state/images/pictures.ts';
 
 export interface PsdLayerText {
   content: string;
+  /** The font's name in the file, and the CSS font list once the page has loaded the font. */
   fontFamily?: string | undefined;
   /** In pixels of the document. */
   fontSize?: number | undefined;

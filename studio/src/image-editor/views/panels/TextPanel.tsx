@@ -14,6 +14,7 @@ import { createTextLayerKey } from '../../layers/order.ts';
 import {
   createText,
   findLayer,
+  firstFontOf,
   FONT_FAMILIES,
   MAX_IMAGE_EDITOR_TEXT_LENGTH,
   type TextLayer,
@@ -126,7 +127,7 @@ function TextStyle({ layer }: { layer: TextLayer }) {
         <RowSelect<string>
           ariaLabel={t('font_family', '字体')}
           value={layer.fontFamily}
-          placeholder={layer.fontFamily}
+          placeholder={firstFontOf(layer.fontFamily)}
           options={FONT_FAMILIES.map(({ key, label, value }) => ({ value, label: name(key, label) }))}
           onChange={(fontFamily) => update({ fontFamily })}
         />
