@@ -3,7 +3,7 @@ import type { PloqSnapshot } from '#schema';
 import { atOnce } from '#studio/platform/inPieces.ts';
 import { findLongestPath } from '#studio/state/document/storyDurations.ts';
 import { reorderChaptersInSnapshot } from '#studio/state/edits/chapters.ts';
-import { choice, connect, scene, story } from '#studio/state/edits/testStory.ts';
+import { choice, connect, lines, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
 
 const at = (x: number, y = 0) => ({ canvasPosition: { x, y } });
@@ -121,6 +121,18 @@ test('a new scene follows the end of a film; a choice takes the trigger that was
     await call(id, parameters);
     await call('graph.createInteraction', { label: 'q', options: [{ text: 'x' }], connectFromNodeId: 'a' });
     expect(exits(work())).toEqual(['at-10', 'at-4']);
+  }
+});
+
+test('a new scene follows the film, not the question in its middle, unless that always leads away', async () => {
+  const asked = { scenes: [scene('a', [4, 10], { isEntry: true }), next('b')], interactions: [choice('hit', ['go'])] };
+  for (const [connections, source] of [
+    [['a at-4 hit'], 'a at-10'],
+    [['a at-4 hit', 'hit option-go b'], 'b at-10'],
+  ] as const) {
+    const { call, work } = openTestStudio(story({ ...asked, connections: [...connections] }));
+    const { sceneId } = await call('graph.createScene', { label: 'next' });
+    expect(lines(work().chapters[0]!.connections)).toEqual([...connections, `${source} ${String(sceneId)}`]);
   }
 });
 

@@ -1,5 +1,5 @@
 /** Finds where a chapter's story can be continued. */
-import { groupBy, readExits } from '#core';
+import { canEndStory, groupBy, readExits } from '#core';
 import type { PloqCanvasPosition, PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
 import { findEndExit } from '#studio/state/edits/endExits.ts';
@@ -42,20 +42,28 @@ function openEndsOf(node: StoryNode, outgoing: OutgoingBySource): OpenEnd[] {
     .map(({ handleId, name }) => ({ id, label, kind: 'interaction', canvasPosition, handleId, handleLabel: name }));
 }
 
-export function summarizeChapterTopology(chapter: PloqChapter, outgoing: OutgoingBySource) {
+export function summarizeChapterTopology(work: PloqSnapshot, chapter: PloqChapter, outgoing: OutgoingBySource) {
   const entry = chapter.scenes.find(({ isEntry }) => isEntry);
   const openEnds = [...chapter.scenes, ...chapter.interactions].flatMap((node) => openEndsOf(node, outgoing));
   return {
     entryScene: entry
       ? { id: entry.id, label: entry.label, kind: 'scene', canvasPosition: entry.canvasPosition }
       : null,
-    suggestedConnectFrom: findSuggestedMount(chapter, outgoing, openEnds),
+    suggestedConnectFrom: findSuggestedMount(work, chapter, outgoing, openEnds),
     openEnds,
   };
 }
 
-/** Follows the story from its entry to where it can go on. Null if it forks, loops or ends in a victory before that. */
-function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource, openEnds: OpenEnd[]): OpenEnd | null {
+/**
+ * Follows the story from its entry to the first end of a film that leads nowhere yet, or to a question with a free exit.
+ * Null if the story forks, loops or ends in a victory before that.
+ */
+function findSuggestedMount(
+  work: PloqSnapshot,
+  { scenes }: PloqChapter,
+  outgoing: OutgoingBySource,
+  openEnds: OpenEnd[],
+): OpenEnd | null {
   const entry = scenes.find(({ isEntry }) => isEntry);
   if (!entry) {
     const [only, other] = openEnds.filter(({ kind }) => kind === 'scene');
@@ -64,12 +72,14 @@ function findSuggestedMount({ scenes }: PloqChapter, outgoing: OutgoingBySource,
   const endsByNode = groupBy(openEnds, ({ id }) => id);
   const line = new Set([entry.id]);
   for (const nodeId of line) {
-    const end = endsByNode.get(nodeId)?.[0] ?? null;
+    const end = endsByNode.get(nodeId)?.[0];
     if (end?.kind === 'interaction') return end;
+    const scene = end && scenes.find(({ id }) => id === nodeId);
+    // The film plays to its end if all questions in its middle may lead back to it.
+    if (scene && canEndStory(work, scene)) return scene === entry || scene.endingType !== 'victory' ? end : null;
     const [next, fork] = outgoing.get(nodeId) ?? [];
-    if (fork) return null;
-    if (next) line.add(next.target);
-    else return nodeId !== entry.id && scenes.find(({ id }) => id === nodeId)?.endingType === 'victory' ? null : end;
+    if (!next || fork) return null;
+    line.add(next.target);
   }
   return null;
 }
@@ -90,7 +100,7 @@ export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mo
   const { snapshot, chapter } = found;
   const outgoing = outgoingBySource(connectionsOf(snapshot, chapter));
   if (nodeId) return { nodeId, handleId: openEndsOf(requireMountNode(found, nodeId), outgoing)[0]?.handleId };
-  const end = summarizeChapterTopology(chapter, outgoing).suggestedConnectFrom;
+  const end = summarizeChapterTopology(snapshot, chapter, outgoing).suggestedConnectFrom;
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
 }
 
