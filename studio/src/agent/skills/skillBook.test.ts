@@ -15,11 +15,14 @@ test('the skill book names only tools and manuals that exist', async () => {
   expect(OFFICIAL_DOCS_CATALOG.filter((doc) => manuals.includes(doc.docId))).toHaveLength(15);
 });
 
-test('its worked examples run as they stand, without a warning', async () => {
+test('its worked examples run as they stand; only the exit, which comes first, still lacks its sticker', async () => {
   const { call } = openTestStudio(story({ interactions: [choice('door', ['leave'])] }));
   const examples = cited(/^ +`(\w+)` `(\{.*\})`$/gm);
   expect(examples).not.toHaveLength(0);
+  const warnings: string[] = [];
   for (const [, tool, parameters] of examples) {
-    expect(await call(tool!.replace('_', '.'), JSON.parse(parameters!))).not.toHaveProperty('warnings');
+    const answer = await call<{ warnings?: string[] }>(tool!.replace('_', '.'), JSON.parse(parameters!));
+    warnings.push(...(answer.warnings ?? []));
   }
+  expect(warnings).toEqual([expect.stringContaining('还没有贴片通向出口「门开了」')]);
 });

@@ -12,6 +12,7 @@ import { formatLayout } from '#studio/state/edits/placement.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { givenFields } from '../givenFields.ts';
+import { warningsOf } from '../parameters.ts';
 import {
   type InChapter,
   patchChapter,
@@ -22,6 +23,7 @@ import {
 } from './chapterAccess.ts';
 import { assertDuration, notVictorious } from './nodeBuilders.ts';
 import { leavesThrough, normalizeOutgoingHandle, removeConnections, upsertConnection } from './slots.ts';
+import { unofferedWarnings } from './unofferedExits.ts';
 
 interface Ends extends InChapter {
   sourceNodeId: string;
@@ -32,13 +34,14 @@ interface Ends extends InChapter {
 export function connectNodes(params: Ends & { replaceExisting?: boolean }, context: StudioExecutionContext) {
   const { sourceNodeId: source, targetNodeId: target, replaceExisting } = params;
   const found = requireChapter(params.chapterIndex, context);
-  requireNode(found, source, `起点节点 ${source} 不存在于第 ${found.index + 1} 章`);
+  const node = requireNode(found, source, `起点节点 ${source} 不存在于第 ${found.index + 1} 章`);
   requireTarget(found, target, `终点节点 ${target} 不存在于第 ${found.index + 1} 章`);
   const handleId = normalizeOutgoingHandle(found.chapter, source, params.sourceHandleId);
   patchChapter(found, `连接节点 ${source} -> ${target}`, context, (draft) => {
     upsertConnection(draft, { source, handleId, target, replaceExisting });
   });
-  return { success: true, sourceHandle: handleId };
+  const warnings = isScene(node) ? [] : unofferedWarnings(found.snapshot, node, handleId);
+  return { success: true, sourceHandle: handleId, ...warningsOf(warnings) };
 }
 
 export function disconnectNodes(params: Ends, context: StudioExecutionContext) {

@@ -19,6 +19,7 @@ import { findMissingFiles } from '#studio/state/files/missingFiles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { findReferencedAssets } from '../assets/assets.ts';
 import { connectionsOf } from '../graph/topology.ts';
+import { unofferedWarnings } from '../graph/unofferedExits.ts';
 import { variablesNamedIn } from '../variables/references.ts';
 import { describeBreach } from '../variables/variables.ts';
 
@@ -39,10 +40,11 @@ export async function validateProjectHealth({
   const issues: HealthIssue[] = [
     ...validateLoadingScreenHealth(snapshot),
     ...chapters.flatMap((chapter, chapterIndex) =>
-      [...looseEnds(chapter.connections, [chapter]), ...checkScenes(snapshot, chapter)].map((issue) => ({
-        ...issue,
-        chapterIndex,
-      })),
+      [
+        ...looseEnds(chapter.connections, [chapter]),
+        ...checkScenes(snapshot, chapter),
+        ...checkExits(snapshot, chapter),
+      ].map((issue) => ({ ...issue, chapterIndex })),
     ),
     ...looseEnds(main.globalConnections, chapters),
     ...variables.importantInfo.flatMap((variable) => [...checkBounds(variable)]),
@@ -96,6 +98,11 @@ function* checkScenes(snapshot: PloqSnapshot, chapter: PloqChapter): Generator<H
     }
   }
 }
+
+const checkExits = (snapshot: PloqSnapshot, { interactions }: PloqChapter): HealthIssue[] =>
+  interactions.flatMap((node) =>
+    unofferedWarnings(snapshot, node).map((message) => warn(node.id, `交互 [${node.label || node.id}] ${message}`)),
+  );
 
 function* checkBounds(variable: PloqVariable): Generator<HealthIssue> {
   const { name, displayName, min, max } = variable;

@@ -11,6 +11,7 @@ import {
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { type StickerPatch, themeLayoutOfStage, updateStageEntity } from '#studio/state/stages/stickers.ts';
+import { unofferedWarnings } from '../graph/unofferedExits.ts';
 import { resolveTargetStage } from './targets.ts';
 
 export const targetSchema = z.object({
@@ -21,16 +22,26 @@ export const targetSchema = z.object({
 });
 export type Target = z.output<typeof targetSchema>;
 
-type Change<Result> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
+/** What an operation answers. */
+interface Answer {
+  warnings?: string[];
+  [field: string]: unknown;
+}
 
-/** Changes a stage in one undo step. Creates the stage first if the work doesn't store it yet. */
-export function editOrCreateStage<Result>(
+type Change<Result extends Answer> = (stage: UniversalStageData, draft: PloqSnapshot) => Result;
+
+/**
+ * Changes a stage in one undo step. Creates the stage first if the work doesn't store it yet. The answer warns of exits
+ * that the change has left without a sticker.
+ */
+export function editOrCreateStage<Result extends Answer>(
   target: Target,
   context: StudioExecutionContext,
   description: string,
   change: Change<Result>,
 ): Result {
   let result!: Result;
+  const known = unofferedIn(context.getSnapshot(), target);
   context.commitSnapshotPatch(
     (draft) => {
       const stage = resolveTargetStage(draft, target, true)!;
@@ -44,10 +55,16 @@ export function editOrCreateStage<Result>(
     },
     { description },
   );
-  return result;
+  const unoffered = unofferedIn(context.getSnapshot(), target).filter((warning) => !known.includes(warning));
+  return unoffered.length > 0 ? { ...result, warnings: [...(result.warnings ?? []), ...unoffered] } : result;
 }
 
-export function editStage<Result>(
+function unofferedIn(work: PloqSnapshot, target: Target): string[] {
+  const interaction = interactionOf(work, target);
+  return interaction ? unofferedWarnings(work, interaction) : [];
+}
+
+export function editStage<Result extends Answer>(
   target: Target,
   context: StudioExecutionContext,
   description: string,

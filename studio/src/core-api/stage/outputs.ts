@@ -17,7 +17,7 @@ export const addOutput = defineStudioApi({
   writeClass: 'workspace',
   title: '添加舞台输出连线桩',
   description:
-    '为交互舞台定义一个逻辑分支输出，可带准入条件或变量效果，并可在蓝图上连到下游节点。传入已有输出的 outputId 会整体替换它：未传的条件与效果将被清空，要保留就必须一并传入。',
+    '为交互舞台定义一个逻辑分支输出，可带准入条件或变量效果，并可在蓝图上连到下游节点。新出口没有按钮：要让观众选到它，再用 stage_addEntity 添加按钮，并传 triggerBinding: {"outputId": 出口 id}。传入已有输出的 outputId 会整体替换它：未传的条件与效果将被清空，要保留就必须一并传入。',
   parameters: targetSchema.extend({
     outputId: z.string().optional().describe('省略则自动生成；不能与同节点普通选项的 ID 相同'),
     name: z

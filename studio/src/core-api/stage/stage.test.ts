@@ -8,6 +8,7 @@ import {
   StageEntityTypeSchema,
   type UniversalStageData,
 } from '#schema';
+import { createTestExtension } from '#studio/player-extensibility/mounts/testExtension.ts';
 import { packPloqEntries } from '#studio/state/bundle/pack.ts';
 import { choice, connect, lines, scene, story } from '#studio/state/edits/testStory.ts';
 import { openTestStudio } from '../testStudio.ts';
@@ -289,6 +290,37 @@ test('a name that is local and global is made local; deleting the variable takes
     cleanedConditions: 1,
   });
   expect(stage().entities[0]!.receivers).toHaveLength(1);
+});
+
+test('an exit without a sticker is told of, but not where a rule, the countdown or a game takes it', async () => {
+  const { call, onStage } = setUp();
+  const about = (name: string) => expect.stringContaining(`还没有贴片通向出口「${name}」`);
+  expect(await onStage('addOutput', { outputId: 'go', name: '走' })).toEqual({
+    outputId: 'go',
+    warnings: [about('走')],
+  });
+  const connecting = { sourceNodeId: 'ask', sourceHandleId: 'go', targetNodeId: 'b' };
+  expect(await call('graph.connectNodes', connecting)).toMatchObject({ warnings: [about('走')] });
+  expect(await onStage('addEntity', { entity: { triggerBinding: { outputId: 'go' } } })).not.toHaveProperty('warnings');
+  expect(await call('graph.connectNodes', connecting)).not.toHaveProperty('warnings');
+  expect(await onStage('removeEntity', { entityId: 'button-no' })).toMatchObject({ warnings: [about('no')] });
+  const { issues } = await call('project.validateProjectHealth');
+  expect(issues).toContainEqual(expect.objectContaining({ nodeId: 'ask', message: about('no') }));
+
+  const bare = { outputs: [{ id: 'yes', name: 'yes' }], entities: [] };
+  for (const [parts, extensions] of [
+    [{ timeoutSeconds: 0 }, []],
+    [{ timeoutSeconds: 5, stage: bare }, []],
+    [{ timeoutSeconds: -1 }, ['ask']],
+  ] as const) {
+    const work = story({ interactions: [choice('ask', ['yes'], parts)] });
+    work.runtimeExtensions = extensions.map((nodeId) => {
+      const dice = createTestExtension('dice', ['roll']);
+      return { ...dice, bindings: [{ id: 'dice', viewId: 'roll', nodeId, config: {}, enabled: true }] };
+    });
+    const adding = openTestStudio(work).call('stage.addOutput', { nodeId: 'ask', name: '走' });
+    expect(await adding).not.toHaveProperty('warnings');
+  }
 });
 
 test('an animation that players don’t know is told of', async () => {

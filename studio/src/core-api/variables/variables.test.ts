@@ -8,6 +8,7 @@ const needs = (variableName: string) => [{ variableName, operator: '>', value: 0
 const asking = (id: string, variableName: string, ...locals: string[]) =>
   choice(id, [], {
     label: id,
+    timeoutSeconds: 0,
     stage: {
       localVariables: locals.map((name) => ({ id: name, name, type: 'number', defaultValue: 0 })),
       outputs: [{ id: 'go', name: '走', requiredConditions: needs(variableName) }],
