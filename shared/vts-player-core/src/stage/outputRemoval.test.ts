@@ -47,6 +47,13 @@ test('an exit goes with all that led to it', () => {
   expect(removeInteractionStageOutput(work, 'i', 'gone')).toBe(work);
 });
 
+test.each(['timeout', 'out'])('removing exit %s leaves the connection of the countdown', (removed) => {
+  const work = workWithExits(removed, 'kept');
+  work.chapters[0]!.connections.push({ source: 'i', sourceHandle: 'timeout', target: 'late' });
+  const { chapters } = removeInteractionStageOutput(work, 'i', removed);
+  expect(chapters[0]!.connections.map(({ target }) => target)).toEqual(['to-kept', 'late']);
+});
+
 test.each([
   ['1', 'out-1'],
   ['out-1', '1'],

@@ -8,7 +8,7 @@ import {
   type StageSignalReceiver,
   type UniversalStageData,
 } from '#schema';
-import { matchesOptionHandle, optionHandleId } from '../engine/index.ts';
+import { matchesOptionHandle, optionHandleId, TIMEOUT_HANDLE_ID } from '../engine/index.ts';
 
 export function withoutStageOutput(stage: UniversalStageData, outputId: string): UniversalStageData {
   return {
@@ -76,6 +76,7 @@ export function removeInteractionStageOutput(
 
 /** Whether a handle is the removed exit's. Old handles only end in an exit's id, so other exits may match too. */
 function isExitOf(handle: string, outputId: string, remainingIds: readonly string[]): boolean {
+  if (handle === TIMEOUT_HANDLE_ID) return false;
   if (handle === outputId || handle === optionHandleId(outputId)) return true;
   return matchesOptionHandle(handle, outputId) && !remainingIds.some((id) => matchesOptionHandle(handle, id));
 }

@@ -264,9 +264,13 @@ test('rewritten options keep their exits, buttons and connections', async () => 
   expect(routes(work())).toEqual(['a>q', 'q>b']);
 
   const variableEffects = [{ variableName: 'none', operator: '+', value: 1 }];
-  expect(
-    await refusal('graph.updateInteractionOptions', { nodeId, options: [{ text: '留', variableEffects }] }),
-  ).toMatch('未找到变量');
+  for (const [option, reason] of [
+    [{ variableEffects }, '未找到变量'],
+    [{ id: 'timeout' }, '保留给倒计时'],
+  ] as const) {
+    const parameters = { nodeId, options: [{ text: '留', ...option }] };
+    expect(await refusal('graph.updateInteractionOptions', parameters)).toMatch(reason);
+  }
 });
 
 test('a video is cut only at a time that fits, and never into the work that was opened meanwhile', async () => {

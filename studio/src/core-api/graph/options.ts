@@ -17,7 +17,7 @@ import { assertVariableReference } from '../variables/references.ts';
 import { type InChapter, nodeNotFound, patchChapter, requireChapter, requireTarget } from './chapterAccess.ts';
 import { newOptionId } from './nodeBuilders.ts';
 import { healedInteraction, themeLayoutOf } from './reading.ts';
-import { leavesThrough, removeConnections, upsertConnection } from './slots.ts';
+import { assertExitId, leavesThrough, removeConnections, upsertConnection } from './slots.ts';
 
 interface Option {
   id?: string;
@@ -42,7 +42,8 @@ export function updateInteractionOptions(
   const before = healedInteraction(interaction, snapshot).stage ?? UniversalStageDataSchema.parse({});
 
   const localNames = before.localVariables.map(({ name }) => name);
-  for (const { text, targetNodeId, requiredConditions = [], variableEffects = [] } of params.options) {
+  for (const { id, text, targetNodeId, requiredConditions = [], variableEffects = [] } of params.options) {
+    assertExitId(id);
     if (targetNodeId) requireTarget(found, targetNodeId, `选项「${text}」指定的目标节点 ${targetNodeId} 不存在`);
     for (const { variableName } of [...requiredConditions, ...variableEffects]) {
       assertVariableReference(variableName, snapshot, localNames);

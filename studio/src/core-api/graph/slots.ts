@@ -12,6 +12,15 @@ import { withoutVictories } from '#studio/state/edits/sceneRoles.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { ChapterDraft } from './chapterAccess.ts';
 
+/** Refuses an exit with the id of the countdown's own, since players couldn't tell the two apart. */
+export function assertExitId(id: string | undefined): void {
+  if (id !== TIMEOUT_HANDLE_ID) return;
+  throw new StudioApiError(
+    'INVALID_ARGUMENT',
+    `出口 ID 不能是 ${id}：它保留给倒计时。请换一个 ID；超时后的去向用 graph_connectNodes 连接，sourceHandleId 传 ${id}`,
+  );
+}
+
 /** Gives the slot of a stored connection, whose handle may be written in an older form. */
 export const canonicalConnectionHandle = (source: StoryNode | undefined, sourceHandle: string): string =>
   (source && resolveRenderHandle(source, sourceHandle)) ?? sourceHandle;

@@ -5,6 +5,7 @@ import { PloqConditionSchema } from '#schema';
 import { randomDigits } from '#studio/state/edits/ids.ts';
 import { defineStudioApi, StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { updateStageOutput } from '#studio/state/stages/outputs.ts';
+import { assertExitId } from '../graph/slots.ts';
 import { freeId, timeId } from '../parameters.ts';
 import { assertVariableReference, variableEffectSchema } from '../variables/references.ts';
 import { editOrCreateStage, editStage, interactionOf, invalidArgument, targetSchema } from './editStage.ts';
@@ -19,7 +20,7 @@ export const addOutput = defineStudioApi({
   description:
     '为交互舞台定义一个逻辑分支输出，可带准入条件或变量效果，并可在蓝图上连到下游节点。新出口没有按钮：要让观众选到它，再用 stage_addEntity 添加按钮，并传 triggerBinding: {"outputId": 出口 id}。传入已有输出的 outputId 会整体替换它：未传的条件与效果将被清空，要保留就必须一并传入。',
   parameters: targetSchema.extend({
-    outputId: z.string().optional().describe('省略则自动生成；不能与同节点普通选项的 ID 相同'),
+    outputId: z.string().optional().describe('省略则自动生成；不能是 timeout，也不能与同节点普通选项的 ID 相同'),
     name: z
       .string()
       .describe('显示名称，如「拿到钥匙」。给已有输出改名时，仍显示旧名的文字贴片会跟着改，作者改过的文字不会被覆盖'),
@@ -28,6 +29,7 @@ export const addOutput = defineStudioApi({
   }),
   execute: async ({ outputId, name, requiredConditions, variableEffects, ...target }, context) => {
     if (target.targetType === 'loading') throw invalidArgument('启动画面不支持剧情出口，请使用 vts.boot 动作');
+    assertExitId(outputId);
     return editOrCreateStage(target, context, `添加/更新舞台输出桩: ${name}`, (stage, draft) => {
       const localNames = stage.localVariables.map((variable) => variable.name);
       for (const { variableName } of [...requiredConditions, ...variableEffects]) {

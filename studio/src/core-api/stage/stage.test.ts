@@ -214,6 +214,7 @@ test.each([
     { nodeId: 'a', endingSlot: 'failure', entity: { receivers: [{ listenSourceType: 'variable' }] } },
     '变量监听来源',
   ],
+  ['addOutput', { name: '', outputId: 'timeout' }, '保留给倒计时'],
   ['addOutput', { name: '', variableEffects: [{ variableName: 'x', operator: '+', value: 1 }] }, '未找到变量「x」'],
   ['addOutput', { name: '', variableEffects: [{ variableName: 'x', operator: '*', value: 0.5 }] }, '必须是整数'],
   ['addLocalVariable', { name: 'n', defaultValue: '1' }, '必须与变量 type 一致'],
