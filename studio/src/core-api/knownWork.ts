@@ -14,9 +14,21 @@ let newerStory: string | null = null;
 export const STORY_CHANGED =
   '作品的故事文件已在磁盘上改变，但打开着的作品还是之前的版本，下一次保存会换掉磁盘上的版本。请作者在提示中选择「载入新版本」';
 
+/** The last look at the story files that found no changes by others. */
+let cleanLook = { projectRoot: '', at: 0 };
+
 /** Returns an id for changes to the story files by others, such as a sync or a command; null if there are none. */
-export const markNewerStory = async (projectRoot: string) =>
-  globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
+export async function markNewerStory(projectRoot: string) {
+  const found = await globalThis.vantoroDesktop?.project.markOutsideChanges(projectRoot).catch(() => null);
+  cleanLook = found ? { projectRoot: '', at: 0 } : { projectRoot, at: performance.now() };
+  return found;
+}
+
+/** Like `markNewerStory`, but looks at most twice a second: an answer of the assistant may hold a hundred edits. */
+export async function markNewerStoryInPassing(projectRoot: string) {
+  const isFresh = cleanLook.projectRoot === projectRoot && performance.now() - cleanLook.at < 500;
+  return isFresh ? null : markNewerStory(projectRoot);
+}
 
 export function describeOpenWork({ projectRoot, getSnapshot, getActiveChapterIndex }: StudioExecutionContext) {
   const work = getSnapshot();
@@ -32,9 +44,10 @@ export async function assertMeant(
   { access, writeClass }: Pick<StudioApiDefinition, 'access' | 'writeClass'>,
   params: unknown,
   context: StudioExecutionContext,
+  look = markNewerStory,
 ): Promise<void> {
   if (access !== 'mutation') return;
-  const found = writeClass !== 'session-side-effect' && (await markNewerStory(context.projectRoot));
+  const found = writeClass !== 'session-side-effect' && (await look(context.projectRoot));
   const { main, chapters } = context.getSnapshot();
   const open = `「${main.meta.title}」（${context.projectRoot}）`;
   if (!known) {

@@ -1,5 +1,5 @@
 /** Turns the studio's tool operations into tools for the model. */
-import { assertMeant, describeOpenWork, knownAfter } from '#studio/core-api/knownWork.ts';
+import { assertMeant, describeOpenWork, knownAfter, markNewerStoryInPassing } from '#studio/core-api/knownWork.ts';
 import { loadStudioApis } from '#studio/core-api/loadStudioApis.ts';
 import { isImageResult } from '#studio/core-api/modelAnswers.ts';
 import { runStudioApi } from '#studio/core-api/registry.ts';
@@ -43,7 +43,7 @@ function convertStudioApiToAgentTool(
     async execute(args, call) {
       try {
         const context = contextFor(call);
-        await assertMeant(choice.knownWork, definition, args, context);
+        await assertMeant(choice.knownWork, definition, args, context, markNewerStoryInPassing);
         const before = describeOpenWork(context);
         const { result, toModel } = await runStudioApi(definition, args, context);
         choice.knownWork = knownAfter(choice.knownWork, definition.id, before, describeOpenWork(context));

@@ -245,12 +245,15 @@ test('a revert takes back what other conversations have written since, and nothi
 
 test('while the story on the disk is newer, the assistant changes nothing before it has heard so', async () => {
   const mark = vi.spyOn(vantoroDesktop!.project, 'markOutsideChanges').mockResolvedValue('pulled');
+  // A look from just before would still serve.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 500);
   await ask('加', { calls: [add('甲'), add('乙')] }, { text: '磁盘上有新版本' });
   expect([scenes(), answer().toolCalls!.map(({ status }) => status)]).toEqual([[], ['error', 'error']]);
   // The author keeps the open version.
   await ask('就用现在的', { calls: [add('甲')] }, {});
   expect(scenes()).toEqual(['甲']);
   mark.mockRestore();
+  clock.mockRestore();
 });
 
 test('a chapter that the author moves while the assistant thinks is not taken for another', async () => {
