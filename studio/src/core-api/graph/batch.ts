@@ -2,7 +2,7 @@
 import { readExits } from '#core';
 import type { EndingType, PloqChapter, PloqScene, PloqSnapshot } from '#schema';
 import { translate } from '#studio/i18n/language.tsx';
-import { enforceSingleEntry, ensureFallbackEntry } from '#studio/state/edits/sceneRoles.ts';
+import { enforceSingleEntry, ensureFallbackEntry, withoutVictories } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { warningsOf } from '../parameters.ts';
@@ -149,6 +149,8 @@ function buildBranch(draft: ChapterDraft, request: BranchRequest, mount: Mount |
   });
   applyMergeConnections(draft, scenes, request.mergeConnections ?? []);
 
+  const ownConnections = chapter.connections.filter(({ source }) => scenes.some(({ id }) => id === source));
+  chapter.scenes = withoutVictories(chapter.scenes, ownConnections);
   const entry = scenes.find(({ isEntry }) => isEntry);
   chapter.scenes = entry ? enforceSingleEntry(chapter.scenes, entry.id) : ensureFallbackEntry(chapter.scenes);
   const endings = new Map(chapter.scenes.map(({ id, endingType }) => [id, endingType]));

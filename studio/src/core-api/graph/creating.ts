@@ -5,6 +5,7 @@ import { translate } from '#studio/i18n/language.tsx';
 import { applyPlacementMoves, type PlacementPlan, planNodePlacement } from '#studio/state/edits/insertion.ts';
 import { withNewScene } from '#studio/state/edits/newNodes.ts';
 import { interactionNodeSize, type NodeSize, sceneNodeSize } from '#studio/state/edits/placement.ts';
+import { withoutVictories } from '#studio/state/edits/sceneRoles.ts';
 import type { StudioExecutionContext } from '#studio/state/operations/executionContext.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import { warningsOf } from '../parameters.ts';
@@ -105,6 +106,8 @@ export async function createScene(params: Joining & SceneFields, context: Studio
   patchChapter(found, `创建场景节点: ${label}`, context, (draft) => {
     draft.chapter.scenes = withNewScene(draft.chapter.scenes, scene);
     if (!scene.isEntry) join(draft, scene.id, site);
+    const ownConnections = draft.chapter.connections.filter(({ source }) => source === scene.id);
+    draft.chapter.scenes = withoutVictories(draft.chapter.scenes, ownConnections);
   });
   // Reads the scene again: with an outgoing connection, a victory becomes a failure.
   const { chapter } = findAgain(found, context);

@@ -8,7 +8,6 @@ import {
   resolveRenderHandle,
   type StoryNode,
 } from '#studio/state/edits/connections.ts';
-import { withoutVictories } from '#studio/state/edits/sceneRoles.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { ChapterDraft } from './chapterAccess.ts';
 
@@ -98,9 +97,7 @@ export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): s
   }
   if (occupied || present[0]?.sourceHandle !== sourceHandle) {
     removeConnections({ work, chapter }, isInSlot);
-    const connection = { source, target, sourceHandle };
-    chapter.connections = replaceVisibleCanvasConnection(chapter, connection);
-    chapter.scenes = withoutVictories(chapter.scenes, [connection]);
+    chapter.connections = replaceVisibleCanvasConnection(chapter, { source, target, sourceHandle });
   }
   return sourceHandle;
 }
