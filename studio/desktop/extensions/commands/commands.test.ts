@@ -82,12 +82,16 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     const { git, run } = await repository({});
     const refusal = /Git 设置 .*没有运行/;
     const names =
-      'core.editor diff.x.textconv filter.a=b.clean filter.lfs.clean lfs.customtransfer.x.path log.showSignature include.path new.setting';
+      'core.editor diff.x.textconv filter.a=b.clean filter.lfs.clean lfs.customtransfer.x.path lfs.extension.x.clean=sh.access log.showSignature include.path new.setting';
     for (const name of names.split(' ')) {
       await git('config', name, 'x');
       await expect(run('git status')).rejects.toThrow(refusal);
       await git('config', '--unset', name);
     }
+    await git('config', 'branch.x.description', 'a\nlfs.extension.x.clean=sh');
+    await expect(run('git status')).rejects.toThrow(refusal);
+    await git('config', 'branch.x.description', 'a\nlfs.url=b\nlfs. c\n');
+    expect((await run('git status')).code).toBe(0);
     await git('config', 'extensions.worktreeConfig', 'true');
     await git('config', '--worktree', 'gpg.program', 'sh');
     await expect(run('git status')).rejects.toThrow(refusal);
@@ -116,6 +120,17 @@ describe.runIf(hasGit)('in a borrowed folder', () => {
     for (const line of ['git status', 'git diff --stat', 'git log', 'git reflog'])
       expect((await run(line)).code).toBe(0);
     expect((await run('git grep one')).stdout).toBe('a.txt:one\n');
+    expect(await ran()).toBe('');
+  });
+
+  test('Git LFS writes files out without the program that the folder names for connections', async () => {
+    // Stands in for Git LFS, which takes its program from the same two places.
+    const smudge = '${GIT_SSH_COMMAND:-$(git config core.sshCommand)} host; cat';
+    vi.stubEnv('HOME', await folderWith({ '.gitconfig': `[filter "x"]\nsmudge = "${smudge}"` }));
+    const { git, run, ran } = await repository({ 'a.mp4': 'film', '.gitattributes': '*.mp4 filter=x' });
+    await git('add', '.');
+    await git('config', 'core.sshCommand', 'tee ran');
+    expect((await run('git cat-file --filters :a.mp4')).stdout).toBe('film');
     expect(await ran()).toBe('');
   });
 

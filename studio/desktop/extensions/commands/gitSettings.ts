@@ -35,8 +35,20 @@ export const HARMLESS_GIT = [
   'diff.submodule=short',
 ].flatMap((setting) => ['-c', setting]);
 
-/** Keeps git and Git LFS from downloading missing objects and large files by themselves. */
-export const GIT_OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_LFS_SKIP_SMUDGE: '1' };
+/**
+ * Keeps git and Git LFS from downloading missing objects and large files by themselves. Git LFS would start the folder's
+ * `core.sshCommand` even so, whenever it writes a file out.
+ */
+export const GIT_OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_LFS_SKIP_SMUDGE: '1', GIT_SSH_COMMAND: 'false' };
+
+/**
+ * The names in a setting, which git separates from its value by a line break. Git LFS reads every line up to its first
+ * "=", and so may find a setting of its own within another's name or value.
+ */
+const namesIn = (setting: string): string[] => [
+  setting.split('\n')[0]!,
+  ...(setting.replace('\n', '=').match(/^lfs\.[^=\n]*(?==)/gm) ?? []),
+];
 
 /** Throws when the folder has a setting that isn't in `MAY_STAY`. The user's global settings are not checked. */
 export async function assertHarmlessGitSettings(args: string[], cwd: string, env: Record<string, string>) {
@@ -64,9 +76,10 @@ export async function assertHarmlessGitSettings(args: string[], cwd: string, env
     const settings = await list('config', '--local', '--list', '--null');
     if (settings.some((setting) => setting.startsWith('extensions.worktreeconfig')))
       settings.push(...(await list('config', '--worktree', '--list', '--null')));
-    const other = settings.find((setting) => !LFS_FILTER.test(setting) && !MAY_STAY.test(setting.split('\n')[0]!));
+    const names = settings.filter((setting) => !LFS_FILTER.test(setting)).flatMap(namesIn);
+    const other = names.find((name) => !MAY_STAY.test(name));
     if (other) {
-      const message = `此文件夹的 Git 设置 ${other.split('\n')[0]} 不在已知无害的设置之列，可能会启动其他程序或访问网络，因此没有运行 git`;
+      const message = `此文件夹的 Git 设置 ${other} 不在已知无害的设置之列，可能会启动其他程序或访问网络，因此没有运行 git`;
       throw new SandboxCommandError('COMMAND_NOT_ALLOWED', message);
     }
 
