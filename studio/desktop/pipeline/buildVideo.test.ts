@@ -183,23 +183,47 @@ test('an animated WebP goes as it is, whatever its name, and a broken film says 
   const frames = await Promise.all(['red', 'blue'].map((colour) => frame(colour).toBuffer()));
   const animated = sharp(frames, { join: { animated: true } }).webp();
   await writeFile(join(root, 'wave.png'), await animated.toBuffer());
-  const cut = ['half.mp4', 'half.mkv', 'half.avi', 'half.flv', 'damaged.mkv'];
-  for (const name of cut) {
-    await film(root, name, 'testsrc=32x32:d=3', name === 'half.mp4' ? '-g 1 -movflags +faststart' : '-g 1');
+  const indexInFront = '-movflags +faststart';
+  const cut = {
+    'half.mp4': indexInFront,
+    'half.mkv': '',
+    'half.avi': '',
+    'half.flv': '',
+    'damaged.mkv': '',
+    'damaged.flv': '',
+    'damaged.mp4': indexInFront,
+    // Zeros are silence in this format.
+    'damaged.mov': `-c:a pcm_s16le ${indexInFront}`,
+    'damaged.m4a': `-vn ${indexInFront}`,
+  };
+  for (const [name, encoding] of Object.entries(cut)) {
+    const sound = /mov|m4a/.test(name) ? '[out0];sine=d=3[out1]' : '';
+    await film(root, name, `testsrc=32x32:d=3${sound}`, `-g 1 ${encoding}`);
     const content = await readFile(join(root, name));
     const middle = content.length >> 1;
     const isHalf = name.startsWith('half');
-    await writeFile(join(root, name), isHalf ? content.subarray(0, middle) : content.fill(4, middle));
+    await writeFile(join(root, name), isHalf ? content.subarray(0, middle) : content.fill(0, middle));
   }
+  // Some frames are lost, and a track that isn't played lasts longer.
+  const tracks = 'testsrc=32x32:d=3[out0];anullsrc=d=3[out1];anullsrc=d=9[out2]';
+  await film(root, 'scratched.mp4', tracks, `-map 0 -g 1 ${indexInFront}`);
+  const scratched = await readFile(join(root, 'scratched.mp4'));
+  await writeFile(join(root, 'scratched.mp4'), scratched.fill(0, 15_000, 16_000));
   // A joined MPEG recording, as programs save from the web under this name.
   for (const start of [0, 20]) await film(root, `${start}.ts`, 'testsrc=32x32:d=1', `-output_ts_offset ${start}`);
   await writeFile(join(root, 'joined.mp4'), await readFile(join(root, '0.ts')));
   await appendFile(join(root, 'joined.mp4'), await readFile(join(root, '20.ts')));
-  const { failures, files } = await exported(root, ['wave.png', 'broken.mp4', 'joined.mp4', ...cut]);
+  const { failures, files } = await exported(root, [
+    'wave.png',
+    'broken.mp4',
+    'joined.mp4',
+    'scratched.mp4',
+    ...Object.keys(cut),
+  ]);
   expect((await sharp(files[0]).metadata()).pages).toBe(2);
   expect(failures).toEqual([
     { relativePath: 'broken.mp4', error: expect.stringContaining('Invalid data') },
-    ...cut.map((relativePath) => ({ relativePath, error: expect.stringContaining('应有 3.0 秒') })),
+    ...Object.keys(cut).map((relativePath) => ({ relativePath, error: expect.stringContaining('应有 3.0 秒') })),
   ]);
 });
 

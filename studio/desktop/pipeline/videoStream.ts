@@ -131,9 +131,26 @@ export function parseDurationFromFfmpegOutput(log: string): number | undefined {
 }
 
 const MISSED_SECONDS = 0.5;
+/** Fewer frames that can't be decoded are a short fault in a film that is otherwise whole. */
+const MANY_FRAMES = 25;
 
 /** What ffmpeg logs for a cut-off film. A whole one can seem cut off too, if other tracks are longer or time jumps. */
-const CUT_FILM = /: partial file|\[(?:avi|flv).*Packet corrupt|File ended prematurely|\[matroska.*(?:EBML|element)/;
+const CUT_FILM =
+  /: partial file|\[avi.*Packet corrupt|\[flv.*Packet (?:corrupt|mismatch)|File ended prematurely|\[matroska.*(?:EBML|element)/;
+
+/** Tells whether a large part of an MP4, MOV or M4A can't be decoded, as after a broken download with the index in front. */
+function isDamagedMp4(log: string): boolean {
+  const lost = log.matchAll(/Invalid data found.*(?:\s+Last message repeated (\d+))?/g);
+  const count = [...lost].reduce((sum, [, again = 0]) => sum + 1 + Number(again), 0);
+  return count >= MANY_FRAMES && log.includes('Input #0, mov');
+}
+
+/** Seconds of picture in the output. Its sound may go on, since some formats take any bytes for sound. */
+function pictureLength(log: string): number {
+  const frames = /.*frame= *(\d+)/s.exec(log)?.[1];
+  const fps = /Output #0.*? ([\d.]+) fps/s.exec(log)?.[1];
+  return frames && fps ? Number(frames) / Number(fps) : Infinity;
+}
 
 /** Returns an error message if the source is incomplete. ffmpeg converts what there is and reports success. */
 export function describeCutOff(
@@ -142,14 +159,17 @@ export function describeCutOff(
   length = parseDurationFromFfmpegOutput(log),
 ): string | undefined {
   const lastTime = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1);
-  if (!length || !lastTime || (videoLine(log) && !CUT_FILM.test(log))) return undefined;
+  const isDamaged = isDamagedMp4(log);
+  const isCut = isDamaged || CUT_FILM.test(log);
+  if (!length || !lastTime || (videoLine(log) && !isCut)) return undefined;
   const [, hours, minutes, seconds] = lastTime.map(Number);
-  const read = Math.max(0, hours! * 3600 + minutes! * 60 + seconds! - tailPadSec);
+  const end = hours! * 3600 + minutes! * 60 + seconds!;
+  const read = Math.max(0, (isDamaged ? Math.min(end, pictureLength(log)) : end) - tailPadSec);
   if (length - read <= MISSED_SECONDS) return undefined;
   const format = /Audio: (\w+)/.exec(log)?.[1];
   // Sounds in the containers of films may have chapters or lyrics that last longer.
-  if (read && /Input #0, (?:mov|matroska)/.test(log) && !CUT_FILM.test(log)) return undefined;
-  if (!read && format && !CUT_FILM.test(log)) return `无法解码这种格式（${format}），请另存为 MP3 或 WAV 后重新导入。`;
+  if (read && /Input #0, (?:mov|matroska)/.test(log) && !isCut) return undefined;
+  if (!read && format && !isCut) return `无法解码这种格式（${format}），请另存为 MP3 或 WAV 后重新导入。`;
   return `文件不完整：应有 ${length.toFixed(1)} 秒，只能读出 ${read.toFixed(1)} 秒，请重新复制或导入该文件。`;
 }
 
