@@ -206,10 +206,13 @@ test('a film that is cut between two frames shows each of them once', async () =
   expect([shades.length, new Set(shades).size]).toEqual([25, 25]);
 });
 
-test('beyond the end of a film there is nothing to make', async () => {
+test('beyond the end of a film, and where its copy was broken off, there is nothing to make', async () => {
   const { root, ask, artifacts } = await workWithFilm();
   await expect(ask('extract-video-frame', 'film.mkv', 'a.webp', { timeOffset: 60 })).rejects.toThrow('failed');
   await expect(ask('slice-video-segment', 'film.mkv', 'b.mp4', { startTimeSec: 60 })).rejects.toThrow('failed');
+  await writeFile(join(root, 'half.mkv'), film.subarray(0, film.length / 2));
+  const cut = ask('slice-video-segment', 'half.mkv', 'b.mp4', { startTimeSec: 0.2, durationSec: 9 });
+  await expect(cut).rejects.toThrow('应有 1.8 秒');
   expect(await artifacts()).toEqual([]);
   expect(existsSync(join(root, 'assets'))).toBe(false);
 });

@@ -285,14 +285,17 @@ export async function sliceVideoSegment(
   const encoding = copyCodec
     ? ['-c', 'copy']
     : await encodeH264(inputPath, encoder, startTimeSec > 0, { maxFps, levelOverride: level });
-  const { result } = await runJob({
+  const { result, log } = await runJob({
     args: ['-y', ...stretch, ...encoding],
     outputPath,
     encoder,
     describeFailure: describeBriefly('FFmpeg slice failed'),
     cancelToken,
   });
-  return result;
+  if (!result.success) return result;
+  const rest = (await readLength(inputPath, log)) - startTimeSec;
+  const cutOff = describeCutOff(log, 0, durationSec > 0 ? Math.min(durationSec, rest) : rest);
+  return cutOff ? { ...result, success: false, error: cutOff } : result;
 }
 
 async function encodeH264(
