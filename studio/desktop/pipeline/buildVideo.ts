@@ -18,8 +18,8 @@ import {
 } from './videoStream.ts';
 import { encoderIdentity, transcodeVideo, type VideoProgress, words } from './videoTranscode.ts';
 
-export const VIDEO_TRANSCODE_OPERATION = 'build-video-v4';
-export const VIDEO_TRANSCODE_ALPHA_OPERATION = 'build-video-alpha-v3';
+export const VIDEO_TRANSCODE_OPERATION = 'build-video-v5';
+export const VIDEO_TRANSCODE_ALPHA_OPERATION = 'build-video-alpha-v4';
 
 /**
  * The options by which the cache knows a converted film. They name the preferred encoder, even if the software encoder

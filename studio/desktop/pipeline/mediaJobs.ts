@@ -41,7 +41,7 @@ export interface ImageTranscodeOptions {
 interface ImageArtifactShape {
   animated: boolean;
   targetExt: '.gif' | '.webp' | '.jpg';
-  operation: 'image-animated-gif' | 'image-v2';
+  operation: 'image-animated-gif' | 'image-v2' | 'image-v3';
 }
 
 /**
@@ -53,11 +53,14 @@ export async function resolveImageArtifactShape(imagePath: string): Promise<Imag
   const animated = sniffAnimatedRaster(header);
   if (animated && (isWebp(header) || isTranslucentPng(header))) return null;
   if (animated) return { animated, targetExt: '.gif', operation: 'image-animated-gif' };
-  return { animated, targetExt: await stillEnding(), operation: 'image-v2' };
+  // Older studios let damaged JPEGs through.
+  return { animated, targetExt: await stillEnding(), operation: isJpeg(header) ? 'image-v3' : 'image-v2' };
 }
 
 /** Goes by the content, since chats save WebP stickers under other extensions too. */
 const isWebp = (header: Uint8Array): boolean => Buffer.from(header).toString('latin1', 8, 12) === 'WEBP';
+
+const isJpeg = (header: Uint8Array): boolean => header[0] === 0xff && header[1] === 0xd8;
 
 /** Reads the colour type from the first block of a PNG: 4 and 6 have an alpha channel. */
 const isTranslucentPng = (header: Uint8Array): boolean => header[0] === 0x89 && [4, 6].includes(header[25]!);

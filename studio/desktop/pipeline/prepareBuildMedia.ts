@@ -158,7 +158,7 @@ const JOBS: Record<ReturnType<typeof mediaKindOf>, PlanJob> = {
     const options = { format: 'aac', bitrate: audioBitrate || '128k', sampleRate: 44_100, channels: 2 } as const;
     return {
       targetExt: '.m4a',
-      operation: 'audio-v5',
+      operation: 'audio-v6',
       options,
       run(outputPath, notify) {
         notify(`[音频标准化] 转换为 AAC (${options.bitrate}, 44.1k)`);

@@ -63,7 +63,7 @@ export async function getVideoSegmentArtifact(
   const { path } = await getOrCreateMediaArtifact(
     projectRoot,
     source,
-    'segment-v2',
+    'segment-v3',
     options,
     '.mp4',
     (output) => sliceVideoSegment(source, output, options, cancelToken),

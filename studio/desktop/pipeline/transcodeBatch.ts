@@ -230,7 +230,7 @@ async function planJob(source: string, item: TranscodeBatchItem, token: CancelSo
     channels: channels || 2,
   };
   return {
-    operation: 'audio-v5',
+    operation: 'audio-v6',
     extension: format === 'mp3' ? '.mp3' : '.m4a',
     options,
     run: halfWay((output) => transcodeAudio(source, output, options, token)),
