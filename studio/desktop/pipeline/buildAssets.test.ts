@@ -85,12 +85,29 @@ test('files that cannot be exported are named before any other is converted', as
 });
 
 test('on a full disk the export ends with the first file, and says why', async () => {
-  const { run } = await workWith({ 'a.mov': 'film', 'b.mov': 'film' });
+  const { run } = await workWith({ 'a.mov': 'film', 'b.mov': 'film', 'c.mov': 'film' });
   const prepare = vi.fn<BuildAssetsNeeds['prepare']>(() =>
     Promise.reject(new Error('视频转码失败：Error writing trailer of /a.mp4: No space left on device')),
   );
-  await expect(run(['a.mov', 'b.mov'], { prepare })).rejects.toThrow('ENOSPC: ');
-  expect(prepare).toHaveBeenCalledOnce();
+  await expect(run(['a.mov', 'b.mov', 'c.mov'], { prepare })).rejects.toThrow('ENOSPC: ');
+  expect(prepare).not.toHaveBeenCalledWith(expect.anything(), 'c.mov', expect.anything(), expect.anything());
+});
+
+test('the next film is converted meanwhile, but told of when its turn comes', async () => {
+  const { root, run, details } = await workWith({ 'a.mov': 'a', 'b.svg': 'b', 'c.mov': 'c', 'x.mp4': 'converted' });
+  const begun = new Set<string>();
+  const prepare: BuildAssetsNeeds['prepare'] = async (source, path, ...rest) => ({
+    ...(await prepareBuildMedia(source, 'x.svg', ...rest)),
+    cacheOptions: { path },
+    async process(_projectRoot, notify) {
+      notify(path);
+      begun.add(path);
+      if (path === 'a.mov') await vi.waitUntil(() => begun.has('c.mov'));
+      return { path: join(root, 'x.mp4'), result: { usedEncoder: '' } };
+    },
+  });
+  expect((await run(['a.mov', 'b.svg', 'c.mov'], { prepare })).entries).toHaveLength(3);
+  expect(details()).toEqual(['a.mov', 'b.svg', 'c.mov', 'c.mov']);
 });
 
 test('converted media take their own name, and tell of the software encoder', async () => {

@@ -106,18 +106,25 @@ class AssetExport {
     if (result.failures.length > 0) return result;
     if (relativePaths.some((path) => ['video', 'audio'].includes(mediaKindOf(path)))) getFfmpegPath();
 
+    const details: string[] = [];
+    let shown = 0;
+    const notifierOf = (index: number) => (detail: string) => {
+      details[index] = detail;
+      if (index !== shown || !this.from || this.from.isDestroyed || this.cancelToken.isCancelled) return;
+      const progress = { current: index + 1, total: relativePaths.length, currentFile: relativePaths[index]! };
+      const phase = 'transcoding_and_optimizing';
+      this.from.send('project:export-build-dist-progress', { ...progress, phase, detail });
+    };
+    const films = [...relativePaths.keys()].filter((index) => mediaKindOf(relativePaths[index]!) === 'video');
     for (const [index, relativePath] of relativePaths.entries()) {
-      const notify = (detail: string) => {
-        if (!this.from || this.from.isDestroyed || this.cancelToken.isCancelled) return;
-        const progress = { current: index + 1, total: relativePaths.length, currentFile: relativePath };
-        this.from.send('project:export-build-dist-progress', {
-          ...progress,
-          phase: 'transcoding_and_optimizing',
-          detail,
-        });
-      };
+      shown = index;
+      const notify = notifierOf(index);
+      if (details[index]) notify(details[index]);
       try {
         this.#stopWhenCancelled();
+        const next = index === 0 || films.includes(index) ? films.find((film) => film > index) : undefined;
+        // What fails is tried again at its turn, and told of then.
+        if (next) this.#convertAhead(relativePaths[next]!, notifierOf(next)).catch(() => (details[next] = ''));
         result.entries.push({ relativePath, ...(await this.#place(relativePath, notify)) });
       } catch (error) {
         const message = messageOf(error);
@@ -160,14 +167,28 @@ class AssetExport {
     if (namesFiles) throw new Error(PLAYLIST);
   }
 
-  async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
+  /** Finds out how a file is converted, and whether an earlier build has placed the result. */
+  async #plan(relativePath: string) {
     const source = join(this.projectRoot, relativePath);
     const media = await this.needs.prepare(source, relativePath, this.options, this.cancelToken);
     const sourceSha256 = await digestSource(this.projectRoot, source, this.cancelToken);
     const key = computeOptimizationCacheKey(sourceSha256, media.cacheOptions);
-
     const known = this.#manifest[key] ?? this.#previous[key];
-    if (known && (await this.#isIntact(known))) {
+    return { source, media, sourceSha256, key, known: known && (await this.#isIntact(known)) ? known : undefined };
+  }
+
+  /**
+   * Has the next film converted into the cache, where `#place` finds it. One encoder leaves a part of the processor idle,
+   * so two films at a time are quicker.
+   */
+  async #convertAhead(relativePath: string, notify: (message: string) => void): Promise<void> {
+    const { media, known } = await this.#plan(relativePath);
+    if (!known && !this.cancelToken.isCancelled) await media.process(this.projectRoot, notify);
+  }
+
+  async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
+    const { source, media, sourceSha256, key, known } = await this.#plan(relativePath);
+    if (known) {
       notify(`[缓存复用] 增量构建保持最新: ${relativePath}`);
       this.#manifest[key] = known;
       return known;
