@@ -178,8 +178,8 @@ class AssetExport {
   }
 
   /**
-   * Has the next film converted into the cache, where `#place` finds it. One encoder leaves a part of the processor idle,
-   * so two films at a time are quicker.
+   * Has the next film converted into the cache, where `#place` finds it. One encoder leaves a part of the processor
+   * idle, so two films at a time are quicker.
    */
   async #convertAhead(relativePath: string, notify: (message: string) => void): Promise<void> {
     const { media, known } = await this.#plan(relativePath);

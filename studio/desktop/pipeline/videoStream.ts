@@ -138,7 +138,7 @@ const MANY_FRAMES = 25;
 const CUT_FILM =
   /: partial file|\[avi.*Packet corrupt|\[flv.*Packet (?:corrupt|mismatch)|File ended prematurely|\[matroska.*(?:EBML|element)/;
 
-/** Tells whether a large part of an MP4, MOV or M4A can't be decoded, as after a broken download with the index in front. */
+/** Tells whether a large part of an MP4, MOV or M4A can't be decoded, as after a broken download. */
 function isDamagedMp4(log: string): boolean {
   const lost = log.matchAll(/Invalid data found.*(?:\s+Last message repeated (\d+))?/g);
   const count = [...lost].reduce((sum, [, again = 0]) => sum + 1 + Number(again), 0);

@@ -36,8 +36,8 @@ export const HARMLESS_GIT = [
 ].flatMap((setting) => ['-c', setting]);
 
 /**
- * Keeps git and Git LFS from downloading missing objects and large files by themselves. Git LFS would start the folder's
- * `core.sshCommand` even so, whenever it writes a file out.
+ * Keeps git and Git LFS from downloading missing objects and large files by themselves. Git LFS would still start the
+ * folder's `core.sshCommand` whenever it writes a file out.
  */
 export const GIT_OFFLINE = { GIT_ALLOW_PROTOCOL: 'none', GIT_LFS_SKIP_SMUDGE: '1', GIT_SSH_COMMAND: 'false' };
 
