@@ -101,7 +101,7 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
 function toTextLayer({ text, height }: PsdImportLayer, frame: Size): TextLayer | undefined {
   const content = text && sanitizeImageEditorTextInput(text.content).trim();
   if (!content) return undefined;
-  const { fontSize = 0, fontFamily = FONT_FAMILIES[0].value, rotation = 0, color, bold = false, italic = false } = text;
+  const { fontSize = 0, fontFamily, rotation = 0, color, bold = false, italic = false } = text;
   const fontSizePct = ((fontSize > 0 ? fontSize : Math.max(12, height * 0.7)) / frame.width) * 100;
   // In a size that the editor doesn't have, the letters would shrink or grow.
   if (fontSizePct < 0.5 || fontSizePct > 50) return undefined;
@@ -110,7 +110,7 @@ function toTextLayer({ text, height }: PsdImportLayer, frame: Size): TextLayer |
     content,
     rotation,
     fontSizePct,
-    fontFamily,
+    fontFamily: fontFamily || FONT_FAMILIES[0].value,
     color: rgbaToCss({ ...color, a: 1 }),
     bold,
     italic,
