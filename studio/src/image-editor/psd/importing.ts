@@ -3,17 +3,19 @@ import { clamp } from '#core';
 import { rgbaToCss } from '#studio/components/inputs/colors.ts';
 import { type TextValues, translate } from '#studio/i18n/language.tsx';
 import { errorText } from '#studio/platform/errorText.ts';
-import type { Size } from '#studio/state/images/pictures.ts';
+import { createPen, type Size } from '#studio/state/images/pictures.ts';
 import { inPendingCrop } from '../core/cropping.ts';
 import type { ImageEditor } from '../core/ImageEditor.ts';
 import { appendStickerLayers, appendTextLayers } from '../core/layerEdits.ts';
 import { currentImage } from '../core/state.ts';
+import type { Point } from '../layers/drawing.ts';
 import {
   createSticker,
   createText,
   FONT_FAMILIES,
   sanitizeImageEditorTextInput,
   type TextLayer,
+  textMetricsOf,
 } from '../layers/records.ts';
 import { turnedSize } from '../layers/reframe.ts';
 import { STICKER_TRANSFORM_BOUNDS } from '../layers/transforms.ts';
@@ -81,12 +83,13 @@ export function importPsdLayers(editor: ImageEditor, picked: readonly PsdImportL
   const frame = { width: picture.width / scale, height: picture.height / scale };
   for (const layer of picked) {
     const { name, left, top, width, height } = layer;
+    const text = toTextLayer(layer, frame);
+    const { x, y } = text ? middleOfLine(text, layer, frame) : { x: left + width / 2, y: top + height / 2 };
     const place = {
-      xPct: clamp(50 + ((left + (width - canvas.width) / 2) / frame.width) * 100, 0, 100),
-      yPct: clamp(50 + ((top + (height - canvas.height) / 2) / frame.height) * 100, 0, 100),
+      xPct: clamp(50 + ((x - canvas.width / 2) / frame.width) * 100, 0, 100),
+      yPct: clamp(50 + ((y - canvas.height / 2) / frame.height) * 100, 0, 100),
       opacity: clamp(layer.opacity, 0, 1),
     };
-    const text = toTextLayer(layer, frame);
     const widthPct = clamp((width / frame.width) * 100, STICKER_TRANSFORM_BOUNDS.minScale, 200);
     // One by one, so that pictures and texts keep their common order.
     if (text) appendTextLayers(editor, [{ ...text, ...place }]);
@@ -118,4 +121,18 @@ function toTextLayer({ text, height }: PsdImportLayer, frame: Size): TextLayer |
     strokeWidth: 0,
     shadow: false,
   };
+}
+
+/** Finds the middle of a text's line, by which the editor places the text. The letters lie above or below it. */
+function middleOfLine(line: TextLayer, { text }: PsdImportLayer, frame: Size): Point {
+  const pen = Object.assign(createPen(1, 1), { font: textMetricsOf(line, frame.width).font, textAlign: 'center' });
+  const box = pen.measureText(line.content);
+  const rise = (box.fontBoundingBoxAscent - box.fontBoundingBoxDescent) / 2;
+  return new DOMMatrix()
+    .translate(text!.middle!.x, text!.middle!.y)
+    .rotate(line.rotation)
+    .transformPoint({
+      x: (box.actualBoundingBoxLeft - box.actualBoundingBoxRight) / 2,
+      y: (box.actualBoundingBoxAscent - box.actualBoundingBoxDescent) / 2 - rise,
+    });
 }

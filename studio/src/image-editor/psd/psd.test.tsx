@@ -149,6 +149,22 @@ test('a text keeps its typeface, in which the weight is part of the name', async
   expect(document.fonts.size).toBe(before + 1);
 });
 
+test('the letters of a text stay where they are in the file, however large its layer is', async () => {
+  const { open, files } = stubEditors();
+  files.set('/film/a.png', await testPicture(300, 200));
+  const { editor } = await open();
+  const pen = Object.assign(createPen(160, 80), { font: '700 40px "Noto Serif CJK SC"' });
+  pen.fillText('gym', 20, 50);
+  const text = { text: 'gym', style: { font: { name: 'NotoSerifCJKsc-Bold' }, fontSize: 40 } };
+  const children = [{ left: 90, top: 60, imageData: pen.getImageData(0, 0, 160, 80), text }];
+  await importPsd(editor, new Blob([writePsd({ width: 300, height: 200, children })]), '…');
+  importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
+  const { width, fontBoundingBoxAscent, fontBoundingBoxDescent } = pen.measureText('gym');
+  const [x, y] = [110 + width / 2, 110 - (fontBoundingBoxAscent - fontBoundingBoxDescent) / 2];
+  const { xPct, yPct } = editor.state.edit.textLayers[0]!;
+  expect([xPct * 3, yPct * 2]).toEqual([x, y].map((place) => expect.closeTo(place, 0)));
+});
+
 test('what a group hides, fades or blends is so with each of its layers', async () => {
   const { editor } = await stubEditors().open();
   const leaf = { imageData: new ImageData(new Uint8ClampedArray(400).fill(255), 10), opacity: 0.5 };

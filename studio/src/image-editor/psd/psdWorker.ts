@@ -1,5 +1,6 @@
 /** Reads the layers of a PSD or PSB file, without groups. The library's memory limit refuses huge layers. */
 import { type Layer, readPsd } from 'ag-psd';
+import type { Point } from '../layers/drawing.ts';
 import type { PsdImportLayer, PsdLayerText, ReadPsd } from './records.ts';
 import { offscreenPen, serve } from './workerSide.ts';
 
@@ -69,6 +70,7 @@ function hasEffects({ effects = {} }: Layer): boolean {
 const isBlended = ({ blendMode = 'normal' }: Layer) => blendMode !== 'normal' && blendMode !== 'pass through';
 
 const penOn = ({ canvas }: Layer) => offscreen(canvas!).getContext('2d')!;
+const pixelsOf = (layer: Layer) => penOn(layer).getImageData(0, 0, layer.canvas!.width, layer.canvas!.height);
 
 /** Cuts a layer to the shape of the layers that it is clipped to. It fades and hides with them. */
 function clippedTo(base: Layer[], layer: Layer): Layer {
@@ -146,7 +148,8 @@ async function toImportLayer(layer: Layer): Promise<PsdImportLayer> {
 }
 
 /** Returns the text of a layer if the editor can show it: one straight line in one font, size and colour. */
-function textOf({ text: data, canvas }: Layer): PsdLayerText | undefined {
+function textOf(layer: Layer): PsdLayerText | undefined {
+  const { text: data, canvas } = layer;
   if (typeof data?.text !== 'string' || /\p{Cc}/u.test(data.text.trim())) return undefined;
   if (data.orientation === 'vertical' || (data.warp?.style ?? 'none') !== 'none') return undefined;
   // The runs of a text hold only what differs between them.
@@ -165,12 +168,29 @@ function textOf({ text: data, canvas }: Layer): PsdLayerText | undefined {
     color: fillColor && 'r' in fillColor ? fillColor : strongestColour(canvas!),
     bold: fauxBold === true,
     italic: fauxItalic === true,
+    middle: middleOfLetters(layer),
   };
+}
+
+/** Finds the middle of the visible pixels, since programs differ in how much empty space a text's layer has. */
+function middleOfLetters(layer: Layer): Point {
+  const { data, width, height } = pixelsOf(layer);
+  let [left, top, right, bottom] = [width, height, 0, 0];
+  for (let y = 0, at = 3; y < height; y++) {
+    for (let x = 0; x < width; x++, at += 4) {
+      if (data[at] === 0) continue;
+      left = Math.min(left, x);
+      right = Math.max(right, x + 1);
+      top = Math.min(top, y);
+      bottom = y + 1;
+    }
+  }
+  return { x: (layer.left ?? 0) + (left + right) / 2, y: (layer.top ?? 0) + (top + bottom) / 2 };
 }
 
 /** Reads a text's colour from its pixels, since files leave out black, and may store others as grey or CMYK. */
 function strongestColour(canvas: HTMLCanvasElement) {
-  const { data } = penOn({ canvas }).getImageData(0, 0, canvas.width, canvas.height);
+  const { data } = pixelsOf({ canvas });
   let at = 0;
   for (let next = 4; next < data.length; next += 4) if (data[next + 3]! > data[at + 3]!) at = next;
   return { r: data[at]!, g: data[at + 1]!, b: data[at + 2]! };

@@ -1,5 +1,6 @@
 /** The messages between the page and the two PSD workers. */
 import type { Size } from '#studio/state/images/pictures.ts';
+import type { Point } from '../layers/drawing.ts';
 
 export interface PsdLayerText {
   content: string;
@@ -12,6 +13,8 @@ export interface PsdLayerText {
   color: Record<'r' | 'g' | 'b', number>;
   bold?: boolean;
   italic?: boolean;
+  /** The middle of the letters in a file that was read, in pixels of the document. */
+  middle?: Point;
 }
 
 /** A layer, placed in pixels of the document. The layer may reach beyond the document's edges. */
@@ -47,7 +50,7 @@ export interface ReadPsd extends PsdLayers {
 
 export interface PsdExportLayer extends Placed {
   /** The start of the text's baseline. */
-  textStart?: { x: number; y: number };
+  textStart?: Point;
   bitmap: ImageBitmap;
 }
 
