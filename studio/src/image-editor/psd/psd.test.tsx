@@ -44,9 +44,10 @@ test('what a mask or a clipping hides stays hidden', async () => {
   const filled = (width: number, colour: number) =>
     new ImageData(new Uint8ClampedArray(new Uint32Array(width * 10).fill(colour).buffer), width);
   const mask = { left: 0, top: 0, defaultColor: 0, imageData: filled(10, 0xffffffff) };
+  const text = { text: '字', style: { ...INSTALLED, fontSize: 5 } };
   const children = [
-    { imageData: filled(20, 0xff00ff00), mask, text: { text: '字' } },
-    { imageData: filled(20, 0xffffff00), left: 5, clipping: true, text: { text: '字' } },
+    { imageData: filled(20, 0xff00ff00), mask, text },
+    { imageData: filled(20, 0xffffff00), left: 5, clipping: true, text },
   ];
   await importPsd(editor, new Blob([writePsd({ width: 20, height: 10, children })]), '…');
   importPsdLayers(editor, editor.state.psdPicker!.layers, editor.state.psdPicker!);
