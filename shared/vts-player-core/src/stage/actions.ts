@@ -14,6 +14,7 @@ import type { DelayHandler, MutationHandler, RunnableReceiver, StageHostCallback
 import {
   areOutputConditionsMet,
   conditionsOf,
+  evaluateStageCondition,
   evaluateStageReceiverGuard,
   type ConditionGroupJudge,
   type ConditionJudge,
@@ -69,20 +70,26 @@ export function executeStageReceiverAction(context: StageReceiverContext): void 
   runAfter(rc.delaySec, what, `receiver_delay_${rc.id || 'rc'}`, context, () => runPipeline(context));
 }
 
+/** The conditions that have begun a rule: those on variables that didn't fit them before the present event. */
+export function conditionsBegun(receiver: RunnableReceiver, readBefore: VariableReader): StageVariableCondition[] {
+  const all = conditionsOf(receiver);
+  const begun = all.filter((condition) => !evaluateStageCondition(condition, readBefore));
+  // After a delay nothing is new, and all count: a countdown goes on for as long as it is switched on.
+  if (begun.length === 0) return all;
+  return all.filter(({ variableName }) => begun.some((condition) => condition.variableName === variableName));
+}
+
 /**
- * Watches whether a rule that acts uses up what has begun it, such as 100 points for each level. What it only needs
- * doesn't count, so a hit costs one of the lives that are left. The returned function notes each change. The rule's own
- * changes also count by themselves, since another rule may set them back at once.
+ * Watches which of the conditions that have begun a rule it uses up while it acts, such as 100 points for each level.
+ * What it only needs isn't among them, so a hit costs one of the lives that are left. The returned function notes each
+ * change. The rule's own changes also count by themselves, since another rule may set them back at once.
  */
 export function watchUse(
   receiver: RunnableReceiver,
-  changed: ReadonlySet<string>,
+  begun: StageVariableCondition[],
   read: VariableReader,
-): (isOwn: boolean) => boolean {
-  const all = conditionsOf(receiver);
-  const begun = all.filter((condition) => variablesOf(condition).some((name) => changed.has(cleanName(name))));
-  // After a delay nothing has changed yet, and all count: a countdown goes on for as long as it is switched on.
-  const conditions = (begun.length > 0 ? begun : all).filter(
+): (isOwn: boolean) => StageVariableCondition[] {
+  const conditions = begun.filter(
     // An exit is paid for once, and a limit that the rule keeps isn't used up.
     ({ variableName }) => !actionsOf(receiver).some((item) => isWayOn(item) || sets(item, variableName)),
   );
@@ -97,12 +104,9 @@ export function watchUse(
     const before = last;
     last = distancesToEnd();
     if (isOwn) own = own.map((sum, index) => sum + last[index]! - before[index]!);
-    return last.some((distance, index) => distance < first[index]! || own[index]! < 0);
+    return conditions.filter((_, index) => last[index]! < first[index]! || own[index]! < 0);
   };
 }
-
-const variablesOf = ({ variableName, compareType, compareVariable }: StageVariableCondition) =>
-  compareType === 'variable' ? [variableName, compareVariable] : [variableName];
 
 const actionsOf = (receiver: RunnableReceiver): ActionItem[] =>
   receiver.actions?.length ? receiver.actions : [receiver];

@@ -365,17 +365,22 @@ test.each<[string, ReceiverInput]>([
   expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
 });
 
-test('a hit costs one of the lives that its rule needs', () => {
-  const variableConditions = {
-    conditions: [when('hit', '==', 1), when('lives', '>', 0)].map((one) => one.variableCondition),
-  };
-  const rule = { listenSourceType: 'variable' as const, variableConditions, ...add('lives', -1) };
+test('a hit costs one of the lives that its rule needs, whatever other rules take or give meanwhile', () => {
+  const rule = (conditions: ReturnType<typeof when>[], ...actions: ReceiverInput[]) => ({
+    listenSourceType: 'variable' as const,
+    variableConditions: { conditions: conditions.map((one) => one.variableCondition) },
+    actions,
+  });
+  const hurt = rule([when('hit', '==', 1), when('lives', '>', 0)], add('lives', -1));
+  const tryAgain = rule([when('lives', '==', 0), when('tries', '>', 0)], add('tries', -1), set('lives', 5));
   const { engine } = play({
-    localVariables: [{ name: 'hit' }, { name: 'lives', defaultValue: 3 }],
-    entities: [{ id: 'e', receivers: [rule] }],
+    localVariables: [{ name: 'hit' }, { name: 'lives', defaultValue: 5 }, { name: 'tries', defaultValue: 3 }],
+    entities: [{ id: 'e', receivers: [hurt, hurt, tryAgain] }],
   });
   for (const hit of [1, 0, 1]) engine.setVariable('hit', hit);
   expect(engine.getVariableValue('lives')).toBe(1);
+  for (const hit of [0, 1]) engine.setVariable('hit', hit);
+  expect([engine.getVariableValue('lives'), engine.getVariableValue('tries')]).toEqual([3, 2]);
 });
 
 test('a light that a rule puts out after three seconds burns as long the next time', () => {

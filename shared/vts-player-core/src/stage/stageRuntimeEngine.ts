@@ -11,6 +11,7 @@ import type {
 } from '#schema';
 import { SystemClock, TimerScheduler } from '../clock/index.ts';
 import {
+  conditionsBegun,
   entityExitKey,
   executeStageReceiverAction,
   hasWayOn,
@@ -50,8 +51,8 @@ interface RuleRun {
   receiver: RunnableReceiver;
   /** What the run repeats after each change of a variable, in the order in which it happened last. */
   repeatable: Map<unknown, () => void>;
-  /** Notes a change while the rule acts, and answers whether it has used up what has begun it. */
-  noteUse?: (isOwn: boolean) => boolean;
+  /** Notes a change while the rule acts, and answers which of the conditions that have begun it are used up. */
+  noteUse?: (isOwn: boolean) => StageVariableCondition[];
 }
 
 /**
@@ -64,8 +65,11 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   private readonly variables: StageVariableController;
   private readonly chain = new TriggerChain({
     onCut: () => this.log('warn', '[Stage:触发链] 接收器连续互相触发过多（可能在反复触发自身），后续触发已忽略'),
-    onChanged: () =>
-      checkStageVariableWatchers(this.entities, this.evaluateCondition, (_, rule) => this.repeat(this.runs.get(rule))),
+    onChanged: () => {
+      const repeat: ReceiverRunner = (_, rule) => this.repeat(this.runs.get(rule));
+      if (!this.chain.hasLeft) checkStageVariableWatchers(this.entities, this.evaluateCondition, repeat);
+      this.variables.settle();
+    },
   });
 
   private lifecycle: StageLifecycle = 'idle';
@@ -118,8 +122,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     this.scheduler = new TimerScheduler(options.clock ?? new SystemClock());
     this.unsubscribeGameClock = options.gameClock?.onTick(({ active }) => this.scheduler.setGameplaySuspended(!active));
     this.variables = bindStageVariableScope(options, new Map(), new Map(), () => this.stage.localVariables ?? [], {
-      onChanged: (...names) => {
-        this.checkVariableWatchers(...names);
+      onChanged: () => {
+        this.checkVariableWatchers();
         this.notifyStateChange();
       },
       onLog: options.onLog,
@@ -187,7 +191,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     const changed = Object.entries(globalVariables).filter(([name, value]) => !Object.is(global.get(name), value));
     if (changed.length === 0) return;
     for (const [name, value] of changed) global.set(name, value);
-    this.checkVariableWatchers(...changed.map(([name]) => name));
+    this.checkVariableWatchers();
     this.notifyStateChange();
   }
 
@@ -269,6 +273,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       for (const [name, value] of Object.entries(globalVariables)) this.variables.global.set(name, value);
     }
     this.variables.resetLocals();
+    this.variables.settle();
     if (silent) return;
     this.log('info', '[Stage] 舞台微交互状态已完全重置（回溯）');
     this.checkVariableWatchers();
@@ -309,10 +314,10 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   }
 
   /** Begins the rules whose conditions have begun to hold. The chain's `onChanged` then lets the lasting ones repeat. */
-  checkVariableWatchers(...changed: string[]): void {
+  checkVariableWatchers(): void {
     this.rule?.noteUse?.(true);
     for (const receiver of this.runs.keys()) if (!this.isHolding(receiver)) this.runs.delete(receiver);
-    for (const name of changed) this.chain.changed.add(name);
+    this.chain.hasChanged = true;
     const begin: ReceiverRunner = (entity, rule) => this.runs.has(rule) || this.executeReceiverAction(entity, rule);
     this.chain.run(() => checkStageVariableWatchers(this.entities, this.evaluateCondition, begin));
     this.rule?.noteUse?.(false);
@@ -359,8 +364,9 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
     if (!run) return actions();
     const { entity, receiver } = run;
     const ruleAround = this.rule;
+    let begun = conditionsBegun(receiver, (name) => this.variables.getBefore(name));
     do {
-      run.noteUse = watchUse(receiver, this.chain.changed, this.getVariableValue);
+      run.noteUse = watchUse(receiver, begun, this.getVariableValue);
       this.rule = run;
       try {
         actions();
@@ -369,7 +375,8 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       }
       // A rule that has begun anew meanwhile, or was edited, goes on by itself.
       if (this.chain.hasLeft || this.runs.get(receiver) !== run || !this.isHolding(receiver)) return;
-      if (!run.noteUse(false)) return;
+      begun = run.noteUse(false);
+      if (begun.length === 0) return;
       run = this.begin(entity, receiver);
       actions = () => executeStageReceiverAction(this.receiverContext(entity, receiver, true));
     } while (this.chain.admitReceiver());

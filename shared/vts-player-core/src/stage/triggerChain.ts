@@ -11,8 +11,8 @@ export class TriggerChain {
   private depth = 0;
   private receiverRuns = 0;
   private isCut = false;
-  /** The variables that have changed. */
-  readonly changed = new Set<string>();
+  /** Whether a variable has changed. */
+  hasChanged = false;
   /** Whether an exit was taken. */
   hasLeft = false;
 
@@ -24,13 +24,12 @@ export class TriggerChain {
     this.depth++;
     try {
       part();
-      if (this.depth === 1 && this.changed.size > 0 && !this.hasLeft) this.host.onChanged();
+      if (this.depth === 1 && this.hasChanged) this.host.onChanged();
     } finally {
       this.depth--;
       if (this.depth === 0) {
         this.receiverRuns = 0;
-        this.isCut = this.hasLeft = false;
-        this.changed.clear();
+        this.isCut = this.hasChanged = this.hasLeft = false;
       }
     }
   }

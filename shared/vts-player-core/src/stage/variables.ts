@@ -71,7 +71,7 @@ export function getStageVariableSnapshot(
 
 export interface StageVariableHandlers {
   /** Called after a change. */
-  onChanged: (...names: string[]) => void;
+  onChanged: () => void;
   onLog?: LogHandler;
   /** A mutation wrote one of the story's variables. */
   onGlobalMutation?: (name: string, value: VariableValue) => void;
@@ -91,6 +91,7 @@ export interface StageVariableControllerOptions extends StageVariableHandlers {
 export class StageVariableController {
   private handlers: StageVariableHandlers;
   private readOnly: ReadonlySet<string>;
+  private before = { local: new Map() as StageVariableMap, global: new Map() as StageVariableMap };
 
   constructor(private readonly options: StageVariableControllerOptions) {
     this.handlers = options;
@@ -121,6 +122,15 @@ export class StageVariableController {
     return getStageVariableValue(name, this.local, this.global, this.readOnly);
   }
 
+  /** Ends an event: what changes from now on has its present value in `getBefore`. */
+  settle(): void {
+    this.before = { local: new Map(this.local), global: new Map(this.global) };
+  }
+
+  getBefore(name: string): VariableValue | undefined {
+    return getStageVariableValue(name, this.before.local, this.before.global, this.readOnly);
+  }
+
   /** Replaces the names that the host owns; locals of those names give way to the host's values. */
   setReadOnly(names: readonly string[]): void {
     const next = new Set(names.map(cleanName));
@@ -128,7 +138,7 @@ export class StageVariableController {
     this.readOnly = next;
     for (const name of this.local.keys()) if (this.isReadOnly(name)) this.local.delete(name);
     this.ensureLocals();
-    this.handlers.onChanged(...next);
+    this.handlers.onChanged();
   }
 
   /** Gives every declared local that has no value yet its default. */
@@ -173,14 +183,14 @@ export class StageVariableController {
     this.handlers.onLog?.('info', `[Stage:变量] 修改[全局]变量 [${targetName}] ──> ${value}`);
     this.handlers.onGlobalMutation?.(targetName, value);
     // A host that has limited the value has already reported the change.
-    if (this.global.get(targetName) === value) this.handlers.onChanged(targetName);
+    if (this.global.get(targetName) === value) this.handlers.onChanged();
   }
 
   private writeLocal(name: string, value: VariableValue): void {
     const old = this.local.get(name) ?? '(空)';
     this.local.set(name, value);
     this.handlers.onLog?.('info', `[Stage:变量] 修改[临时]变量 [${name}]: ${old} ──> ${value}`);
-    this.handlers.onChanged(name);
+    this.handlers.onChanged();
   }
 }
 
