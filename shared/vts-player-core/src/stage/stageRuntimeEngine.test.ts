@@ -563,6 +563,31 @@ test('a lever that is touched again at its target counts once, and tries again w
   expect([engine.getVariableValue('pulls'), events]).toEqual([1, ['clunk', 'output door']]);
 });
 
+test('a lever that came too early leads on when touched again, though others have sent its signal meanwhile', () => {
+  const { engine, entity } = play(
+    {
+      localVariables: [{ name: 'water' }, { name: 'keys' }],
+      outputs: [{ id: 'door', name: '', requiredConditions: [{ variableName: 'keys', operator: '==', value: 1 }] }],
+      entities: [
+        {
+          id: 'lever',
+          emitters: [{ event: 'drag_reach_target', signalName: 'pump' }],
+          receivers: [on('pump', { ...when('water', '==', 1), actionType: 'trigger_output', targetOutputId: 'door' })],
+        },
+      ],
+    },
+    { onLog: undefined, onToast: undefined },
+  );
+  const arrive = (isAgain: boolean) =>
+    engine.handleEntityMotionStream(entity('lever'), { phase: 'reached_target', isAgain });
+  arrive(false);
+  engine.setVariable('water', 1);
+  engine.emitSignal('pump');
+  engine.setVariable('keys', 1);
+  arrive(true);
+  expect(events).toEqual(['output door']);
+});
+
 test('media and countdown events reach their own receivers once, and those that listen for the signal by name', () => {
   const takeover = vi.fn<NonNullable<StageRuntimeEngineOptions['onTakeoverAnimation']>>();
   const { engine } = play(

@@ -347,8 +347,11 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
   readonly executeReceiverAction = (entity: StageEntity, receiver: RunnableReceiver, skipGuard?: boolean): void => {
     if (this.isDisposed || !this.chain.admitReceiver()) return;
     const act = () => executeStageReceiverAction(this.receiverContext(entity, receiver, skipGuard));
-    // The signals of several rules may have reached it too early, but it acts once.
-    for (const { repeatable } of this.runs.values()) repeatable.delete(receiver);
+    this.rule?.repeatable.delete(receiver);
+    // The signals of several rules may have reached it too early, but it acts once. Only exits are tried for each rule.
+    for (const run of hasWayOn(receiver) ? [] : this.runs.values()) {
+      if (run.receiver.listenSourceType) run.repeatable.delete(receiver);
+    }
     if (receiver.listenSourceType !== 'variable') return this.chain.run(act);
     this.chain.run(() => this.runFor(this.begin(entity, receiver), act));
   };
