@@ -75,8 +75,21 @@ export function conditionsBegun(receiver: RunnableReceiver, readBefore: Variable
   const all = conditionsOf(receiver);
   const begun = all.filter((condition) => !evaluateStageCondition(condition, readBefore));
   // After a delay nothing is new, and all count: a countdown goes on for as long as it is switched on.
-  if (begun.length === 0) return all;
+  if (begun.length === 0 || isExchange(receiver, begun)) return all;
   return all.filter(({ variableName }) => begun.some((condition) => condition.variableName === variableName));
+}
+
+/** Whether a rule gives something for what it takes, such as points for coins, and doesn't turn itself off. */
+function isExchange(receiver: RunnableReceiver, begun: StageVariableCondition[]): boolean {
+  const actions = actionsOf(receiver);
+  const names = conditionsOf(receiver).map(({ variableName }) => cleanName(variableName));
+  const gives = ({ actionType, variableMutation: change }: ActionItem) =>
+    actionType === 'modify_variable' &&
+    change?.operator === 'add' &&
+    Number(change.value) > 0 &&
+    !names.includes(cleanName(change.variableName));
+  const endsItself = begun.some(({ variableName }) => actions.some((item) => sets(item, variableName)));
+  return actions.some(gives) && !endsItself;
 }
 
 /**

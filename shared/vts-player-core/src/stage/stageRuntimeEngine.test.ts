@@ -365,12 +365,24 @@ test.each<[string, ReceiverInput]>([
   expect([engine.getVariableValue('points'), engine.getVariableValue('level')]).toEqual([50, 2]);
 });
 
+const rule = (conditions: ReturnType<typeof when>[], ...actions: ReceiverInput[]) => ({
+  listenSourceType: 'variable' as const,
+  variableConditions: { conditions: conditions.map((one) => one.variableCondition) },
+  actions,
+});
+
+test('a workshop uses up its wood, whether the wood or the tool comes last', () => {
+  const saw = rule([when('tool', '==', 1), when('wood', '>', 1)], add('wood', -2), add('planks'));
+  const localVariables = ['tool', 'wood', 'planks'].map((name) => ({ name }));
+  const { engine } = play({ localVariables, entities: [{ id: 'e', receivers: [saw] }] });
+  engine.setVariable('wood', 10);
+  engine.setVariable('tool', 1);
+  expect(engine.getVariableValue('planks')).toBe(5);
+  engine.setVariable('wood', 4);
+  expect(engine.getVariableValue('planks')).toBe(7);
+});
+
 test('a hit costs one of the lives that its rule needs, whatever other rules take or give meanwhile', () => {
-  const rule = (conditions: ReturnType<typeof when>[], ...actions: ReceiverInput[]) => ({
-    listenSourceType: 'variable' as const,
-    variableConditions: { conditions: conditions.map((one) => one.variableCondition) },
-    actions,
-  });
   const hurt = rule([when('hit', '==', 1), when('lives', '>', 0)], add('lives', -1));
   const tryAgain = rule([when('lives', '==', 0), when('tries', '>', 0)], add('tries', -1), set('lives', 5));
   const { engine } = play({
