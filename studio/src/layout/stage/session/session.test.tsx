@@ -327,6 +327,11 @@ test('a touched sticker stands over the still again, and steps leave a selected 
   session().updateEntity(id, { name: '窗' });
   transport.stopScrubbing();
   expect(transport.getFilmTime()).toBe(4);
+
+  showStage({ targetType: 'ending', targetId: 'second' });
+  const still = transport.getFilmTime();
+  transport.step(0.04, true);
+  expect([transport.getTime(), transport.getFilmTime()]).toEqual([0.04, still]);
 });
 
 test('the film behind a stage shows only once it stands at the moment of the stage', async () => {

@@ -176,10 +176,14 @@ export class StageTransportController {
 
   seek = (seconds: number): void => this.#moveTo(seconds, true);
   scrub = (seconds: number): void => this.#moveTo(seconds, false);
-  /** Moves a little. The first step of a search for a place to cut leads from a question's still into its film. */
+  /**
+   * Moves a little. The first step of a search for a place to cut leads from a question's still into its film. On an
+   * ending page the search begins with a press on the timeline, since its film would start over under the stickers.
+   */
   step(seconds: number, looksForCut: boolean): void {
-    if (!looksForCut && !this.#isBrowsing) return this.seek(this.#time + seconds);
-    const isAtRest = this.#time === 0 && !this.#isBrowsing && !this.#remote && isUntimed(this.#background);
+    const isSearch = this.#isBrowsing || (looksForCut && isUntimed(this.#background));
+    if (!isSearch) return this.seek(this.#time + seconds);
+    const isAtRest = this.#time === 0 && !this.#isBrowsing && !this.#remote;
     this.scrub((isAtRest ? Math.min(this.getFilmTime(), this.#filmSpan) : this.#time) + seconds);
   }
 
