@@ -194,6 +194,7 @@ test('a branch is built in one step from loosely named fields', async () => {
   expect(routes(work())).toEqual(['开场>门口', '抉择>离开', '抉择>进屋', '进屋>天亮', '门口>抉择']);
   expect(atOnce(findLongestPath(work()))).toBe(55);
   const [opening] = work().chapters[0]!.scenes;
+  expect(opening?.endingType).toBe('failure');
   expect(await call('graph.updateNode', { nodeId: opening?.id, label: '开场', endingType: 'victory' })).toMatchObject({
     changedFields: ['label'],
     warnings: [expect.stringContaining('仍为 failure')],

@@ -8,6 +8,7 @@ import {
   resolveRenderHandle,
   type StoryNode,
 } from '#studio/state/edits/connections.ts';
+import { withoutOpeningVictory } from '#studio/state/edits/sceneRoles.ts';
 import { StudioApiError } from '#studio/state/operations/studioApi.ts';
 import type { ChapterDraft } from './chapterAccess.ts';
 
@@ -97,7 +98,9 @@ export function upsertConnection({ work, chapter }: ChapterDraft, link: Link): s
   }
   if (occupied || present[0]?.sourceHandle !== sourceHandle) {
     removeConnections({ work, chapter }, isInSlot);
-    chapter.connections = replaceVisibleCanvasConnection(chapter, { source, target, sourceHandle });
+    const connection = { source, target, sourceHandle };
+    chapter.connections = replaceVisibleCanvasConnection(chapter, connection);
+    chapter.scenes = withoutOpeningVictory(chapter.scenes, [connection]);
   }
   return sourceHandle;
 }

@@ -18,7 +18,7 @@ import { createEndExit, resolveSourceHandle, round2 } from './endExits.ts';
 import { interactionNodeSize, placeCreatedNode, sceneNodeSize } from './placement.ts';
 import { makeIdFactory, makeNumbering } from './ids.ts';
 import type { NodeFields } from './nodes.ts';
-import { enforceSingleEntry, ensureFallbackEntry } from './sceneRoles.ts';
+import { enforceSingleEntry, ensureFallbackEntry, withoutOpeningVictory } from './sceneRoles.ts';
 
 export type InitialNodeFields = Omit<NodeFields, 'id' | 'unitId' | 'canvasPosition'> & {
   /** The file name of the scene's video or picture, which names the scene when there is no label. */
@@ -150,6 +150,6 @@ export function withNewScene(scenes: readonly PloqScene[], scene: PloqScene): Pl
 function connect(chapter: PloqChapter, source: string, handleId: string | null | undefined, target: string) {
   const { scenes, handleId: sourceHandle } = resolveSourceHandle(chapter.scenes, source, handleId);
   const connection = { source, sourceHandle, target };
-  const ready = { ...chapter, scenes };
+  const ready = { ...chapter, scenes: withoutOpeningVictory(scenes, [connection]) };
   return { ...ready, connections: replaceVisibleCanvasConnection(ready, connection) };
 }

@@ -116,6 +116,7 @@ test('a new node continues the exit that it comes from', () => {
     connectFrom: { nodeId: 'c', handleId: 'option-abc' },
   })!;
   expect(linesOf(third.nextSnapshot)).toEqual([`a h-default-a ${second.nodeUuid}`, `c option-abc ${third.nodeUuid}`]);
+  expect(third.nextSnapshot.chapters[0]!.scenes[0]?.endingType).toBe('failure');
   const { stage } = newNodeOf(second) as PloqInteraction;
   expect(stage).toMatchObject({
     outputs: [{ name: '分支 1' }],
@@ -159,7 +160,7 @@ test('new connections leave through an exit, and their scenes no longer end the 
 });
 
 test('a good ending is one again after what was added behind it is deleted', () => {
-  const scenes = [scene('a', [10], { endingType: 'victory' }), scene('b'), scene('c')];
+  const scenes = [scene('b', [], { isEntry: true }), scene('a', [10], { endingType: 'victory' }), scene('c')];
   const { nextSnapshot: added, nodeUuid } = insertNodeIntoSnapshot(story({ scenes }), 0, {
     kind: 'scene',
     connectFrom: { nodeId: 'a' },
@@ -172,7 +173,7 @@ test('a good ending is one again after what was added behind it is deleted', () 
   const record = buildDeletedNodesSnapshot(tried, 0, new Set([nodeUuid]))!;
   const remove = (work: PloqSnapshot) => removeNodesFromSnapshot(work, record.chapterUnitId, new Set([nodeUuid]))!;
   const restored = restoreDeletedNodesIntoSnapshot(remove(tried), record)!.nextSnapshot;
-  const [ending] = remove(restored).chapters[0]!.scenes;
+  const [, ending] = remove(restored).chapters[0]!.scenes;
   expect([ending!.label, ending!.endingType, canEndStory(restored, ending!)]).toEqual(['黎明', 'victory', false]);
 });
 

@@ -20,3 +20,10 @@ export function withoutVictories(scenes: PloqScene[], connections: readonly Ploq
     scene.endingType === 'victory' && leadsOn(scene, connections) ? { ...scene, endingType: 'failure' } : scene,
   );
 }
+
+/**
+ * Does so for a chapter's opening scene alone: new works are made with a victory there, which no author chose. Other scenes
+ * keep theirs, so that they are good endings again once what was added behind them is deleted.
+ */
+export const withoutOpeningVictory = (scenes: PloqScene[], connections: readonly PloqConnection[]): PloqScene[] =>
+  mapChanged(scenes, (scene) => (scene.isEntry ? withoutVictories([scene], connections)[0]! : scene));
