@@ -170,7 +170,9 @@ export const graphApis: StudioApiDefinition[] = [
         .array(
           z.object({
             text: z.string().describe('分支文案，用作按钮贴片的文字和舞台出口的名称'),
-            targetNodeId: optionalText('该分支连向的已有节点；省略则之后的 graph_createScene 会接到未连线的分支上'),
+            targetNodeId: optionalText(
+              '该分支连向的已有节点；省略则之后的 graph_createScene 会接到未连线的分支上；互动挂在中途打点上时，则接到片尾',
+            ),
           }),
         )
         .min(1)

@@ -125,12 +125,16 @@ test('a new scene follows the end of a film; a choice takes the trigger that was
 });
 
 test('a new scene follows the film, not the question in its middle, unless that always leads away', async () => {
-  const asked = { scenes: [scene('a', [4, 10], { isEntry: true }), next('b')], interactions: [choice('hit', ['go'])] };
-  for (const [connections, source] of [
-    [['a at-4 hit'], 'a at-10'],
-    [['a at-4 hit', 'hit option-go b'], 'b at-10'],
+  for (const [exits, connections, source] of [
+    [[4, 10], ['a at-4 hit'], 'a at-10'],
+    [[4, 10], ['a at-4 hit', 'a at-10 b'], 'b at-10'],
+    [[4, 10], ['a at-4 hit', 'hit option-go b'], 'b at-10'],
+    // Without an end exit, the film stops at its last question.
+    [[4], ['a at-4 hit'], 'hit option-go'],
   ] as const) {
-    const { call, work } = openTestStudio(story({ ...asked, connections: [...connections] }));
+    const scenes = [scene('a', [...exits], { isEntry: true }), next('b')];
+    const asked = { scenes, interactions: [choice('hit', ['go'])], connections: [...connections] };
+    const { call, work } = openTestStudio(story(asked));
     const { sceneId } = await call('graph.createScene', { label: 'next' });
     expect(lines(work().chapters[0]!.connections)).toEqual([...connections, `${source} ${String(sceneId)}`]);
   }

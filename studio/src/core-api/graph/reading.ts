@@ -104,7 +104,7 @@ export function getChapter(chapterIndex: number | undefined, context: StudioExec
     unitId: chapter.unitId,
     label: chapter.label,
     title: chapter.title,
-    ...summarizeChapterTopology(snapshot, chapter, outgoing),
+    ...summarizeChapterTopology(chapter, outgoing),
     sceneRoleGuidance: SCENE_ROLE_GUIDANCE,
     scenes: chapter.scenes.map((scene) => ({
       id: scene.id,

@@ -1,5 +1,5 @@
 /** Finds where a chapter's story can be continued. */
-import { canEndStory, groupBy, readExits } from '#core';
+import { getChapterGraph, groupBy, leadsBack, readExits } from '#core';
 import type { PloqCanvasPosition, PloqChapter, PloqConnection, PloqSnapshot } from '#schema';
 import { isScene, type StoryNode } from '#studio/state/edits/connections.ts';
 import { findEndExit } from '#studio/state/edits/endExits.ts';
@@ -42,44 +42,43 @@ function openEndsOf(node: StoryNode, outgoing: OutgoingBySource): OpenEnd[] {
     .map(({ handleId, name }) => ({ id, label, kind: 'interaction', canvasPosition, handleId, handleLabel: name }));
 }
 
-export function summarizeChapterTopology(work: PloqSnapshot, chapter: PloqChapter, outgoing: OutgoingBySource) {
+export function summarizeChapterTopology(chapter: PloqChapter, outgoing: OutgoingBySource) {
   const entry = chapter.scenes.find(({ isEntry }) => isEntry);
   const openEnds = [...chapter.scenes, ...chapter.interactions].flatMap((node) => openEndsOf(node, outgoing));
   return {
     entryScene: entry
       ? { id: entry.id, label: entry.label, kind: 'scene', canvasPosition: entry.canvasPosition }
       : null,
-    suggestedConnectFrom: findSuggestedMount(work, chapter, outgoing, openEnds),
+    suggestedConnectFrom: findSuggestedMount(chapter, outgoing, openEnds),
     openEnds,
   };
 }
 
 /**
- * Follows the story from its entry to the first end of a film that leads nowhere yet, or to a question with a free exit.
- * Null if the story forks, loops or ends in a victory before that.
+ * Follows the story from its entry to where it can go on. Null if it forks, loops or ends in a victory before that. A
+ * question in mid-film that may lead back there is no fork: the story goes on from the film's end.
  */
-function findSuggestedMount(
-  work: PloqSnapshot,
-  { scenes }: PloqChapter,
-  outgoing: OutgoingBySource,
-  openEnds: OpenEnd[],
-): OpenEnd | null {
-  const entry = scenes.find(({ isEntry }) => isEntry);
+function findSuggestedMount(chapter: PloqChapter, outgoing: OutgoingBySource, openEnds: OpenEnd[]): OpenEnd | null {
+  const entry = chapter.scenes.find(({ isEntry }) => isEntry);
   if (!entry) {
     const [only, other] = openEnds.filter(({ kind }) => kind === 'scene');
     return only && !other ? only : null;
   }
+  const graph = getChapterGraph(chapter);
   const endsByNode = groupBy(openEnds, ({ id }) => id);
   const line = new Set([entry.id]);
   for (const nodeId of line) {
-    const end = endsByNode.get(nodeId)?.[0];
+    const end = endsByNode.get(nodeId)?.[0] ?? null;
     if (end?.kind === 'interaction') return end;
-    const scene = end && scenes.find(({ id }) => id === nodeId);
-    // The film plays to its end if all questions in its middle may lead back to it.
-    if (scene && canEndStory(work, scene)) return scene === entry || scene.endingType !== 'victory' ? end : null;
-    const [next, fork] = outgoing.get(nodeId) ?? [];
-    if (!next || fork) return null;
-    line.add(next.target);
+    const scene = graph.scenes.get(nodeId);
+    const endExit = scene && findEndExit(nodeId, scene.handles, scene.totalDuration);
+    const isAtEnd = endExit && leavesThrough(chapter, nodeId, endExit.id);
+    const [next, fork] = (outgoing.get(nodeId) ?? []).filter(
+      (connection) => !isAtEnd || isAtEnd(connection) || !leadsBack(graph, connection.target),
+    );
+    if (fork) return null;
+    if (next) line.add(next.target);
+    else return nodeId !== entry.id && scene?.endingType === 'victory' ? null : end;
   }
   return null;
 }
@@ -100,7 +99,7 @@ export function resolveAutoConnectFrom(found: FoundChapter, nodeId?: string): Mo
   const { snapshot, chapter } = found;
   const outgoing = outgoingBySource(connectionsOf(snapshot, chapter));
   if (nodeId) return { nodeId, handleId: openEndsOf(requireMountNode(found, nodeId), outgoing)[0]?.handleId };
-  const end = summarizeChapterTopology(snapshot, chapter, outgoing).suggestedConnectFrom;
+  const end = summarizeChapterTopology(chapter, outgoing).suggestedConnectFrom;
   return end ? { nodeId: end.id, handleId: end.handleId } : undefined;
 }
 
