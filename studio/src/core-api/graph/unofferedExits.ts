@@ -7,9 +7,11 @@ function unofferedExits(work: PloqSnapshot, node: PloqInteraction) {
   const { id, timeoutSeconds } = node;
   const exits = readExits(node);
   const loose = exits.filter(({ boundEntityIds }) => boundEntityIds.length === 0);
-  // Without any sticker, the countdown takes an exit. With a limit of 0 s, it always does.
-  const isDecided = timeoutSeconds === 0 || (timeoutSeconds > 0 && loose.length === exits.length);
-  if (isDecided || loose.length === 0) return [];
+  // A countdown takes such an exit while no sticker's exit is open. With a limit of 0 s, the conditions alone decide.
+  const mayBeTaken =
+    timeoutSeconds === 0 ||
+    (timeoutSeconds > 0 && exits.every((exit) => loose.includes(exit) || exit.requiredConditions.length > 0));
+  if (mayBeTaken || loose.length === 0) return [];
   // A game takes any exit, but a spoken or typed answer only one that has a sticker.
   const layers = projectInteractionLayerBindings(work, id);
   return layers.some(({ enabled, extensionId }) => enabled && extensionId !== OFFICIAL_VOICE_ID) ? [] : loose;

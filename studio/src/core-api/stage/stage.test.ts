@@ -309,9 +309,14 @@ test('an exit without a sticker is told of, but not where a rule, the countdown 
   expect(issues).toContainEqual(expect.objectContaining({ nodeId: 'ask', message: about('no') }));
 
   const bare = { outputs: [{ id: 'yes', name: 'yes' }], entities: [] };
+  const closed = {
+    outputs: [{ id: 'yes', name: 'yes', requiredConditions: [{ variableName: 'gold', operator: '>', value: 0 }] }],
+    entities: [{ id: 'button', triggerBinding: { mode: 'output', outputId: 'yes' } }],
+  };
   for (const [parts, extensions] of [
     [{ timeoutSeconds: 0 }, []],
     [{ timeoutSeconds: 5, stage: bare }, []],
+    [{ timeoutSeconds: 5, stage: closed }, []],
     [{ timeoutSeconds: -1 }, ['ask']],
   ] as const) {
     const work = story({ interactions: [choice('ask', ['yes'], parts)] });
