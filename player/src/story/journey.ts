@@ -271,10 +271,10 @@ export class Journey {
     if (!node) return false;
     if (this.#story.gate.holdsEntry(node, () => this.resume(place))) return true;
     this.#way = history;
-    // A question begins anew as a whole, so the viewer goes back to the variables with which it was entered.
+    // A question begins anew as a whole, so with all the variables with which it was entered. A lasting prop that was found
+    // there lies there again: if it were still held, its sticker could be hidden, and what else the find gave be lost.
     const last = history.at(-1);
-    const entered = last?.nodeId === interactionId ? last.variables : variables;
-    this.#goBackTo(entered, new Map(Object.entries(variables)));
+    this.#moves.restoreVariables(last?.nodeId === interactionId ? last.variables : variables);
     const startAt = node.kind === 'scene' ? time : 0;
     this.#moves.enter(node, { origin, behind, startAt, isBeginning, isRemembered: !isBeginning });
     return true;

@@ -417,15 +417,12 @@ test('a saved place goes on where it was, also in a work that has been edited si
   expect(later.runner.journey.resume({ ...place, sceneId: 'gone' })).toBe(false);
 });
 
-test('a saved question begins anew, with what was held before it and the lasting props found since', () => {
+test('a saved question begins anew as a whole, with what was held before it', () => {
   const scenes = [film('cellar', [handle('mid', 4)], { isEntry: true })];
   const interactions = [choice('ask', [output('back')])];
-  const props = [
-    { id: 'key', name: 'key', defaultValue: false },
-    { id: 'match', name: 'match', defaultValue: false, isPersistent: false },
-  ];
   const connections = [buildConnection('cellar', 'mid', 'ask')];
-  const work = load([buildChapter({ scenes, interactions, connections })], [gold], props);
+  const key = { id: 'key', name: 'key', defaultValue: false };
+  const work = load([buildChapter({ scenes, interactions, connections })], [gold], [key]);
   const { runner } = play(work);
   const anotherDay = () => {
     const later = play(work).runner;
@@ -436,10 +433,10 @@ test('a saved question begins anew, with what was held before it and the lasting
   runner.setVariable('gold', 1);
   runner.mediaTime(4);
   runner.setVariable('gold', 3);
-  for (const { id } of props) runner.setVariable(id, true);
-  expect(anotherDay()).toEqual(['ask', 1, true, false]);
+  runner.setVariable('key', true);
+  expect(anotherDay()).toEqual(['ask', 1, false]);
   runner.takeExit('back', 'stage');
-  expect(anotherDay()).toEqual(['cellar', 3, true, true]);
+  expect(anotherDay()).toEqual(['cellar', 3, true]);
 });
 
 test('an ending that is loaded anew asks no earlier question again', () => {
