@@ -72,7 +72,11 @@ export class Journey {
   /** The stage has left the interaction by itself, before the viewer could answer. */
   passOver(): void {
     const last = this.#way.at(-1);
-    if (last) this.#way = this.#way.with(-1, { ...last, isPassedOver: true });
+    if (!last) return;
+    this.#way = this.#way.with(-1, { ...last, isPassedOver: true });
+    // Also who comes to the question later, from another path, comes to the entry that could be answered.
+    const entry = this.#stepsBack.findLast(({ nodeId }) => nodeId === last.nodeId)!;
+    this.progress = { ...this.progress, lastEntries: { ...this.progress.lastEntries, [last.nodeId]: entry } };
   }
 
   completeScene(sceneId: string): void {

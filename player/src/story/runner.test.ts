@@ -341,6 +341,10 @@ test('who loses by a rule tries again from the last question that could be answe
   later.runner.journey.resume(structuredClone(runner.journey.capture()!));
   later.tell();
   tell();
+  // The star map leads there, also in a later game.
+  const another = play(work, { progress: runner.journey.progress });
+  another.runner.journey.rewind('hub');
+  expect([another.tell(), another.runner.variables.get('gold')]).toEqual([['choice hub'], 0]);
   for (const lost of [{ runner, tell }, later]) {
     lost.runner.mediaEnded();
     lost.runner.journey.retry();
