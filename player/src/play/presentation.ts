@@ -106,6 +106,8 @@ export class Presentation {
     const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
     if (exit && !playsOn) this.screen.playEffect(exit);
     this.#picture = picture;
+    // A rule may lead back at once, again and again. The page would hang if that took no time.
+    if (staysOn && this.#scenery.time === 0) await new Promise((resolve) => setTimeout(resolve));
     if (picture && !(await (staysOn || this.screen.show(picture)))) return;
     if (this.#runner.view === view) this.#enter(view, playsOn);
   }
@@ -123,6 +125,7 @@ export class Presentation {
   /** Starts a node once its picture is on the screen. */
   #enter(view: Exclude<StoryView, { kind: 'ending' }>, playsOn: boolean): void {
     this.#shown = view;
+    this.#scenery.time = this.#runner.time;
     this.#scenery.ratio = this.screen.ratio;
     this.#scenery.stage = view.kind === 'interaction' ? this.#stageFor(view) : null;
     if (this.#seekTo !== undefined) this.screen.seek(this.#seekTo);
