@@ -1,7 +1,12 @@
 import { fileURLToPath } from 'node:url';
 import { expect, type FrameLocator, type Page, test } from '@playwright/test';
 import { runnerImport } from 'vite';
-import { createDefaultLoadingScreen, createStageBranch, type PloqRuntimeExtension } from '#schema';
+import {
+  createDefaultLoadingScreen,
+  createStageBranch,
+  type PloqRuntimeExtension,
+  UniversalStageDataSchema,
+} from '#schema';
 import { buildChapter, buildConnection, buildInteraction, buildScene } from '#schema/testing/work-builder.ts';
 import type * as Starters from '#studio/player-extensibility/saving/testStarter.ts';
 import { startExtDebugServer } from '../studio/desktop/extensions/debug-server/server.ts';
@@ -187,18 +192,24 @@ test('beside an open drawer a choice takes the first press, and one on the pictu
   const record = work.snapshot.runtimeExtensions![0]!;
   record.bindings = record.bindings.filter(({ viewId }) => viewId === 'shop');
   const { stage } = work.snapshot.chapters[0]!.interactions[0]!;
-  stage!.entities = [createStageBranch({ outputId: 'short', name: '掉下去' }).button];
+  const { button } = createStageBranch({ outputId: 'short', name: '掉下去' });
+  const { entities } = UniversalStageDataSchema.parse({
+    entities: [{ id: 'curtain', transform: { x: -0.4, y: 0.25, w: 0.2, h: 0.5 } }],
+  });
+  stage!.entities = [...entities, button];
   work.writeBundle();
   const drawer = page.getByText('模板示例：主题开始页');
   await page.goto(await work.serve());
   await page.locator('.stage-entity', { hasText: '开始' }).click();
   const choice = page.locator('.stage-entity', { hasText: '掉下去' });
   await choice.waitFor();
-  await buttonsOf(page)('商店').click();
-  await expect(drawer).toBeVisible();
-  await page.mouse.click(20, 300);
-  await expect(drawer).toBeHidden();
-  await page.mouse.move(30, 300);
+  for (const y of [60, 300]) {
+    await buttonsOf(page)('商店').click();
+    await expect(drawer).toBeVisible();
+    await page.mouse.click(130, y);
+    await expect(drawer).toBeHidden();
+    await page.mouse.move(140, y);
+  }
   await buttonsOf(page)('商店').click();
   await expect(drawer).toBeVisible();
   const [x, y] = await centreOf(choice);
