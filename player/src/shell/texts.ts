@@ -104,6 +104,7 @@ const TEXTS = {
   'starmap.remove_region': ['删除分幕', 'Remove act'],
   'starmap.to_scene': ['回到场景「{name}」？', 'Go back to the scene “{name}”?'],
   'starmap.to_choice': ['回到选择「{name}」？', 'Go back to the choice “{name}”?'],
+  'starmap.to_unnamed_choice': ['回到这个选择？', 'Go back to this choice?'],
   'starmap.rewind_text': [
     '故事从那里重新开始，数值也回到那一刻；持久的物品会留下。',
     'The story starts anew from there, with the values of that moment. Lasting items stay with you.',
