@@ -85,12 +85,12 @@ test('files that cannot be exported are named before any other is converted', as
 });
 
 test('on a full disk the export ends with the first file, and says why', async () => {
-  const { run } = await workWith({ 'a.mov': 'film', 'b.mov': 'film', 'c.mov': 'film' });
+  const { run } = await workWith({ 'a.mov': 'film', 'b.mov': 'film' });
   const prepare = vi.fn<BuildAssetsNeeds['prepare']>(() =>
     Promise.reject(new Error('视频转码失败：Error writing trailer of /a.mp4: No space left on device')),
   );
-  await expect(run(['a.mov', 'b.mov', 'c.mov'], { prepare })).rejects.toThrow('ENOSPC: ');
-  expect(prepare).not.toHaveBeenCalledWith(expect.anything(), 'c.mov', expect.anything(), expect.anything());
+  await expect(run(['a.mov', 'b.mov'], { prepare })).rejects.toThrow('ENOSPC: ');
+  expect(prepare).toHaveBeenCalledOnce();
 });
 
 test('the next film is converted meanwhile, but told of when its turn comes', async () => {

@@ -123,9 +123,11 @@ class AssetExport {
       try {
         this.#stopWhenCancelled();
         const next = index === 0 || films.includes(index) ? films.find((film) => film > index) : undefined;
-        // What fails is tried again at its turn, and told of then.
-        if (next) this.#convertAhead(relativePaths[next]!, notifierOf(next)).catch(() => (details[next] = ''));
-        result.entries.push({ relativePath, ...(await this.#place(relativePath, notify)) });
+        const convertNext = () => {
+          // What fails is tried again at its turn, and told of then.
+          if (next) this.#convertAhead(relativePaths[next]!, notifierOf(next)).catch(() => (details[next] = ''));
+        };
+        result.entries.push({ relativePath, ...(await this.#place(relativePath, notify, convertNext)) });
       } catch (error) {
         const message = messageOf(error);
         if (message === TRANSCODE_CANCELLED || this.cancelToken.isCancelled) return { ...result, cancelled: true };
@@ -186,8 +188,10 @@ class AssetExport {
     if (!known && !this.cancelToken.isCancelled) await media.process(this.projectRoot, notify);
   }
 
-  async #place(relativePath: string, notify: (message: string) => void): Promise<BuiltAsset> {
+  async #place(relativePath: string, notify: (message: string) => void, convertNext: () => void): Promise<BuiltAsset> {
     const { source, media, sourceSha256, key, known } = await this.#plan(relativePath);
+    // Equal films share one conversion. Its progress shows only if the present film has begun it.
+    convertNext();
     if (known) {
       notify(`[缓存复用] 增量构建保持最新: ${relativePath}`);
       this.#manifest[key] = known;
