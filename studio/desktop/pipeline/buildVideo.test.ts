@@ -204,11 +204,11 @@ test('an animated WebP goes as it is, whatever its name, and a broken film says 
     const isHalf = name.startsWith('half');
     await writeFile(join(root, name), isHalf ? content.subarray(0, middle) : content.fill(0, middle));
   }
-  // Some frames are lost, and a track that isn't played lasts longer.
+  // Many frames are lost in the middle, and a track that isn't played lasts longer.
   const tracks = 'testsrc=32x32:d=3[out0];anullsrc=d=3[out1];anullsrc=d=9[out2]';
   await film(root, 'scratched.mp4', tracks, `-map 0 -g 1 ${indexInFront}`);
   const scratched = await readFile(join(root, 'scratched.mp4'));
-  await writeFile(join(root, 'scratched.mp4'), scratched.fill(0, 15_000, 16_000));
+  await writeFile(join(root, 'scratched.mp4'), scratched.fill(0, 15_000, 20_000));
   // A joined MPEG recording, as programs save from the web under this name.
   for (const start of [0, 20]) await film(root, `${start}.ts`, 'testsrc=32x32:d=1', `-output_ts_offset ${start}`);
   await writeFile(join(root, 'joined.mp4'), await readFile(join(root, '0.ts')));

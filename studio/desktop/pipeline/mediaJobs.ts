@@ -3,7 +3,7 @@ import { open, readFile, stat, writeFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { sniffAnimatedRaster } from '#core/media/animatedRaster.ts';
 import type { BuildCancelToken } from './buildCancellation.ts';
-import { formatFfmpegError, runJob, type TranscodeResult } from './ffmpegJob.ts';
+import { formatFfmpegError, runFfmpeg, runJob, type TranscodeResult } from './ffmpegJob.ts';
 import { findHardwareAccelerators, findLibwebpSupport } from './ffmpegProgram.ts';
 import {
   decoding,
@@ -11,14 +11,17 @@ import {
   EVEN_SIZE_FILTER,
   filmFilters,
   gopFramesFor,
+  isDamagedMp4,
   parseDimensionsFromFfmpegOutput,
   parseDurationFromFfmpegOutput,
+  parseTimeFromFfmpegOutput,
   PLAYED_TRACKS,
   planH264Compat,
   probeVideoStream,
   scaleFilter,
   soundFilters,
   stillFilter,
+  videoLine,
   WITHOUT_METADATA,
 } from './videoStream.ts';
 
@@ -254,6 +257,12 @@ const UNKNOWN_SIZE = 0x7f_ff_00_00;
  * what an Opus file tells players to skip. A cut-off OGG file looks like a shorter recording.
  */
 export async function readLength(path: string, log: string): Promise<number> {
+  if (isDamagedMp4(log)) {
+    // The header's length is that of the longest track, which may be one of subtitles.
+    const track = videoLine(log) ? '0:V:0' : '0:a:0';
+    const copy = await runFfmpeg(['-i', path, '-map', track, '-c', 'copy', '-f', 'null', '-']);
+    return parseTimeFromFfmpegOutput(copy.log) ?? 0;
+  }
   const start = Number(/Duration:.* start: ([\d.]+)/.exec(log)?.[1] ?? 0);
   const head = Buffer.from(await readMediaHeader(path));
   const opus = head.indexOf('OpusHead');

@@ -138,11 +138,17 @@ const MANY_FRAMES = 25;
 const CUT_FILM =
   /: partial file|\[avi.*Packet corrupt|\[flv.*Packet (?:corrupt|mismatch)|File ended prematurely|\[matroska.*(?:EBML|element)/;
 
-/** Tells whether a large part of an MP4, MOV or M4A can't be decoded, as after a broken download. */
-function isDamagedMp4(log: string): boolean {
+/** Tells whether a large part of a complete MP4, MOV or M4A can't be decoded, as after a broken download. */
+export function isDamagedMp4(log: string): boolean {
   const lost = log.matchAll(/Invalid data found.*(?:\s+Last message repeated (\d+))?/g);
   const count = [...lost].reduce((sum, [, again = 0]) => sum + 1 + Number(again), 0);
-  return count >= MANY_FRAMES && log.includes('Input #0, mov');
+  return count >= MANY_FRAMES && log.includes('Input #0, mov') && !CUT_FILM.test(log);
+}
+
+/** The seconds that ffmpeg has written. */
+export function parseTimeFromFfmpegOutput(log: string): number | undefined {
+  const [, hours, minutes, seconds] = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1)?.map(Number) ?? [];
+  return hours === undefined ? undefined : hours * 3600 + minutes! * 60 + seconds!;
 }
 
 /** Seconds of picture in the output. Its sound may go on, since some formats take any bytes for sound. */
@@ -158,12 +164,10 @@ export function describeCutOff(
   tailPadSec = 0,
   length = parseDurationFromFfmpegOutput(log),
 ): string | undefined {
-  const lastTime = [...log.matchAll(/time=(\d+):(\d+):(\d+\.\d+)/g)].at(-1);
+  const end = parseTimeFromFfmpegOutput(log);
   const isDamaged = isDamagedMp4(log);
   const isCut = isDamaged || CUT_FILM.test(log);
-  if (!length || !lastTime || (videoLine(log) && !isCut)) return undefined;
-  const [, hours, minutes, seconds] = lastTime.map(Number);
-  const end = hours! * 3600 + minutes! * 60 + seconds!;
+  if (!length || end === undefined || (videoLine(log) && !isCut)) return undefined;
   const read = Math.max(0, (isDamaged ? Math.min(end, pictureLength(log)) : end) - tailPadSec);
   if (length - read <= MISSED_SECONDS) return undefined;
   const format = /Audio: (\w+)/.exec(log)?.[1];
