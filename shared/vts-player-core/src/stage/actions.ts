@@ -79,17 +79,14 @@ export function conditionsBegun(receiver: RunnableReceiver, readBefore: Variable
   return all.filter(({ variableName }) => begun.some((condition) => condition.variableName === variableName));
 }
 
-/** Whether a rule gives something for what it takes, such as points for coins, and doesn't turn itself off. */
+/** Whether a rule gives something for what it takes, such as points for coins, and leaves on what has switched it on. */
 function isExchange(receiver: RunnableReceiver, begun: StageVariableCondition[]): boolean {
-  const actions = actionsOf(receiver);
-  const names = conditionsOf(receiver).map(({ variableName }) => cleanName(variableName));
-  const gives = ({ actionType, variableMutation: change }: ActionItem) =>
-    actionType === 'modify_variable' &&
-    change?.operator === 'add' &&
-    Number(change.value) > 0 &&
-    !names.includes(cleanName(change.variableName));
-  const endsItself = begun.some(({ variableName }) => actions.some((item) => sets(item, variableName)));
-  return actions.some(gives) && !endsItself;
+  const changes = actionsOf(receiver).flatMap((item) =>
+    item.actionType === 'modify_variable' && item.variableMutation ? item.variableMutation : [],
+  );
+  const changed = changes.map(({ variableName }) => cleanName(variableName));
+  const gives = changes.some(({ operator, value }) => operator === 'add' && Number(value) > 0);
+  return gives && !begun.some(({ variableName }) => changed.includes(cleanName(variableName)));
 }
 
 /**

@@ -371,8 +371,9 @@ const rule = (conditions: ReturnType<typeof when>[], ...actions: ReceiverInput[]
   actions,
 });
 
-test('a workshop uses up its wood, whether the wood or the tool comes last', () => {
-  const saw = rule([when('tool', '==', 1), when('wood', '>', 1)], add('wood', -2), add('planks'));
+test('a workshop with room for 7 planks uses up its wood, whether the wood or the tool comes last', () => {
+  const needs = [when('tool', '==', 1), when('wood', '>', 1), when('planks', '<', 7)];
+  const saw = rule(needs, add('wood', -2), add('planks'));
   const localVariables = ['tool', 'wood', 'planks'].map((name) => ({ name }));
   const { engine } = play({ localVariables, entities: [{ id: 'e', receivers: [saw] }] });
   engine.setVariable('wood', 10);
