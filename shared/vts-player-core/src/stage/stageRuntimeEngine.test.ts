@@ -386,10 +386,13 @@ test('a workshop with room for 7 planks uses up its wood, whether the wood or th
 test('a hit costs one of the lives that its rule needs, whatever other rules take or give meanwhile', () => {
   const hurt = rule([when('hit', '==', 1), when('lives', '>', 0)], add('lives', -1));
   const tryAgain = rule([when('lives', '==', 0), when('tries', '>', 0)], add('tries', -1), set('lives', 5));
-  const { engine } = play({
+  const { engine } = play({ localVariables: [{ name: 'hit' }] });
+  const stage = {
     localVariables: [{ name: 'hit' }, { name: 'lives', defaultValue: 5 }, { name: 'tries', defaultValue: 3 }],
     entities: [{ id: 'e', receivers: [hurt, hurt, tryAgain] }],
-  });
+  };
+  // The author adds all this in the simulator.
+  engine.updateStage(UniversalStageDataSchema.parse(stage));
   for (const hit of [1, 0, 1]) engine.setVariable('hit', hit);
   expect(engine.getVariableValue('lives')).toBe(1);
   for (const hit of [0, 1]) engine.setVariable('hit', hit);

@@ -208,6 +208,7 @@ export class StageRuntimeEngine extends StageRuntimeMediaCountdown {
       }
     }
     this.variables.ensureLocals();
+    this.variables.settle();
   }
 
   /** Begins the run; with an interval, the elapsed time then advances by itself. */
