@@ -106,9 +106,10 @@ export class Presentation {
     const exit = leaving && leaving.kind !== 'ending' ? effectsOf(leaving.node, this.#themes).exit : undefined;
     if (exit && !playsOn) this.screen.playEffect(exit);
     this.#picture = picture;
-    // A rule may lead back at once, again and again. The page would hang if that took no time.
-    if (staysOn && this.#scenery.time === 0) await new Promise((resolve) => setTimeout(resolve));
     if (picture && !(await (staysOn || this.screen.show(picture)))) return;
+    // Rules may lead from question to question for ever. The page would hang if that took no time.
+    const isNextQuestion = isFollowing && view.kind === 'interaction' && leaving?.kind === view.kind;
+    if (isNextQuestion && this.#scenery.time === 0) await new Promise((resolve) => setTimeout(resolve));
     if (this.#runner.view === view) this.#enter(view, playsOn);
   }
 
