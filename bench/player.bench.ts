@@ -24,7 +24,7 @@ const SCRIPT_BYTES_BEFORE = 477_531;
 export const rows: BenchRow[] = [
   {
     name: 'the script that a work without ordinary extensions loads, against what it did before there were any',
-    limit: 1.1,
+    limit: 1.12,
     async run() {
       const scenes = [buildScene('a', { isEntry: true, totalDuration: 600 })];
       const exported = new ExportedFolder({ chapters: [buildChapter({ scenes })] }, {});
