@@ -34,9 +34,9 @@ export function stubEditors() {
     const session = await openSession({ projectRoot, relativePath }, vi.fn()).finally(() =>
       unregisterProjectResolver(projectRoot),
     );
-    onTestFinished(() => {
-      // Unsaved layers would else be written during the next test, when the project is gone.
-      void endSession(session);
+    onTestFinished(async () => {
+      // Unsaved layers would else be written into the project of the next test.
+      await endSession(session);
       localStorage.removeItem(`kestrion.image-editor.lastTab.${relativePath}`);
     });
     return { ...session, close: () => endSession(session) };
