@@ -7,8 +7,8 @@ const MAX_GIVEN = 20_000;
 const SCALED = /[?&]x-oss-process=image\/resize,w_\d+,limit_0\/format,webp\/quality,q_\d+$/;
 
 /**
- * Addresses from the backend, the asset service and cloud drafts, such as covers. Pages load them without asking the
- * author. Addresses that a page has sent to the backend before are left out, since a model may have written them.
+ * Addresses from the backend and the asset service, such as covers. Pages load them without asking the author. Addresses
+ * that a page has sent to the backend before are left out, since a model may have written them.
  */
 export class AnsweredAddresses {
   readonly #given = new Set<string>();

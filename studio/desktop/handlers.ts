@@ -37,7 +37,9 @@ export function registerHandlers(studio: Studio): void {
   registerProjectFsHandlers(studio);
   registerMediaHandlers(studio.runtime, studio.project, toolJobs);
   registerTemplateTransferHandlers(studio.runtime, studio.project);
-  registerTemplateDownloadHandlers(studio.runtime, studio.project);
+  registerTemplateDownloadHandlers(studio.runtime, studio.project, undefined, (addresses) =>
+    studio.webGate.learnStorage(addresses),
+  );
   registerSurfaceCaptureHandlers(studio.runtime);
   registerPackagingHandlers(studio.runtime, studio.project);
   registerDiskOpLogHandlers(studio.runtime, studio.project.diskOps);

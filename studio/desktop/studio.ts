@@ -48,7 +48,7 @@ export function createStudio(runtime: DesktopRuntime, icon: string | undefined) 
   });
   const flush = new CloseFlush(runtime, savesEnd);
   const answered = new AnsweredAddresses();
-  const project = createProjectServices(runtime, answered);
+  const project = createProjectServices(runtime);
   const served = new ServedFiles(project.open);
   const windows = new StudioWindows({
     runtime,

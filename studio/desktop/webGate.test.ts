@@ -14,9 +14,10 @@ async function start(folder: string, root = join(folder, 'work')) {
   const window = new FakeWindow();
   const answered = new AnsweredAddresses();
   const windows = { allWindows: new Set([window]), whenReady: (_: unknown, action: () => void) => action() };
-  new WebGate(runtime, windows, { shownRoots: () => [root] }, answered);
+  const gate = new WebGate(runtime, windows, { shownRoots: () => [root] }, answered);
   await recoverSnapshot(root);
   return {
+    gate,
     window,
     answered,
     load: (address: string) => runtime.mayLoad(address, window.id),
@@ -57,4 +58,17 @@ test('what the backend gives is loaded unasked, but for what a page has sent the
   void load(spy);
   void load(`${cover}&secret`);
   await vi.waitFor(() => expect(questions()).toEqual([['spy.example', 'covers.example']]));
+});
+
+test('media of a cloud draft load from the storage that the backend has named, and from no other', async () => {
+  const object = 'template-verified/00000000-0000-0000-0000-000000000000?OSSAccessKeyId=a&Signature=b&Expires=9';
+  const [own, rented] = ['vts', 'spy'].map((bucket) => `https://${bucket}.oss-cn-a.aliyuncs.com/${object}`);
+  const assets = { 'a.png': { sha256: '0'.repeat(64), size: 1, downloadUrl: rented, downloaded: true } };
+  const marker = JSON.stringify({ version: 1, templateId: 'rain', assets });
+  const folder = await folderWith({ 'work/main.json': idOf('rain'), 'work/vts-remote.json': marker });
+  await (await start(folder)).gate.learnStorage([own!]);
+  const { load, questions } = await start(folder);
+  expect(await load(own!)).toBe(true);
+  void load(rented!);
+  await vi.waitFor(() => expect(questions()).toEqual([['spy.oss-cn-a.aliyuncs.com']]));
 });

@@ -8,7 +8,6 @@ import type { OpenProjects } from './project/openProjects.ts';
 import { ownWorkIds } from './project/outsideChanges.ts';
 import type { DesktopRuntime, DesktopWindow, Off } from './runtime/index.ts';
 import { isTemplateAddress } from './templates/addresses.ts';
-import { readMarker } from './templates/marker.ts';
 import { readSettings, writeSettings } from './userSettings.ts';
 import type { StudioWindows } from './windows.ts';
 
@@ -34,8 +33,11 @@ const NO_WORK = '';
 export class WebGate {
   readonly #ownOrigins: ReadonlySet<string>;
   readonly #file: string;
+  readonly #storageFile: string;
   readonly #ready: Promise<void>;
   #agreed: WorkHosts[] = [];
+  /** The storage hosts that the backend has named for templates. Anybody can rent others in the same domain. */
+  #storage: readonly string[] = [];
   readonly #gathering = new WeakMap<DesktopWindow, Gathering>();
   /** The last question of each window. The next one waits for its answer. */
   readonly #asked = new WeakMap<DesktopWindow, Promise<unknown>>();
@@ -51,9 +53,13 @@ export class WebGate {
     const own = [VTS_API_BASE, CORVELLINA_OFFICIAL_URL, ...pageServer].filter((address) => URL.canParse(address));
     this.#ownOrigins = new Set(own.map((address) => new URL(address).origin));
     this.#file = join(app.userDataFolder, 'web-hosts.json');
-    this.#ready = readSettings(this.#file).then((stored) => {
-      this.#agreed = (stored?.works as WorkHosts[] | undefined) ?? [];
-    });
+    this.#storageFile = join(app.userDataFolder, 'template-hosts.json');
+    this.#ready = Promise.all([readSettings(this.#file), readSettings(this.#storageFile)]).then(
+      ([agreements, storage]) => {
+        this.#agreed = (agreements?.works as WorkHosts[] | undefined) ?? [];
+        this.#storage = (storage?.hosts as string[] | undefined) ?? [];
+      },
+    );
     schemes.guard((address, windowId) => this.mayLoad(address, windowId));
     channels.handle('web:answer-hosts', (from, hosts) => this.#takeAnswer(from, hosts));
     channels.handle('web:list-hosts', () => this.#ready.then(() => this.#agreed));
@@ -69,12 +75,27 @@ export class WebGate {
     await this.#ready;
     const shown = this.projects.shownRoots(windowId);
     const folders = shown.length > 0 ? shown : [NO_WORK];
-    if (folders.some((folder) => this.#isAgreed(folder, host)) || (await isOfTemplate(address, shown))) return true;
+    // A cloud draft's media are loaded from the web until they are downloaded.
+    const isOfTemplate = this.#storage.includes(host) && isTemplateAddress(address);
+    if (isOfTemplate || folders.some((folder) => this.#isAgreed(folder, host))) return true;
     const window = [...this.windows.allWindows].find(({ id }) => id === windowId);
     if (!window) return false;
     const { wanted, answer } = this.#gathering.get(window) ?? this.#gather(window, folders.at(-1)!);
     if (!wanted.has(host)) wanted.set(host, address);
     return (await answer).includes(host);
+  }
+
+  /** Takes the addresses of a template's media from the backend. Never fails: without the file, the next start asks. */
+  async learnStorage(addresses: readonly string[]): Promise<void> {
+    try {
+      await this.#ready;
+      const hosts = new Set([...this.#storage, ...addresses.map((address) => new URL(address).host)]);
+      if (hosts.size === this.#storage.length) return;
+      this.#storage = [...hosts];
+      await writeSettings(this.#storageFile, { hosts: this.#storage });
+    } catch (error) {
+      console.warn('[webGate] 模板存储地址未能记录:', error);
+    }
   }
 
   #isAgreed(folder: string, host: string): boolean {
@@ -153,12 +174,4 @@ const without = (work: WorkHosts, host: string): WorkHosts => ({
 function idsAt(folder: string): string[] {
   const ids = ownWorkIds(folder);
   return ids.length > 0 ? ids : [''];
-}
-
-/** Whether the address belongs to a cloud draft's media, which are loaded from the web until they are downloaded. */
-async function isOfTemplate(address: string, folders: string[]): Promise<boolean> {
-  if (!isTemplateAddress(address)) return false;
-  const markers = await Promise.all(folders.map((folder) => readMarker(folder).catch(() => null)));
-  const addresses = markers.flatMap((marker) => Object.values(marker?.assets ?? {}));
-  return addresses.some(({ downloadUrl }) => downloadUrl === address);
 }

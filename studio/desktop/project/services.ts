@@ -1,4 +1,3 @@
-import { AnsweredAddresses } from '../answeredAddresses.ts';
 import type { DesktopRuntime } from '../runtime/index.ts';
 import { AuthorFiles } from './authorFiles.ts';
 import { OpenProjects } from './openProjects.ts';
@@ -14,10 +13,7 @@ import { WriteGuard } from './writeGuard.ts';
 
 export type ProjectServices = ReturnType<typeof createProjectServices>;
 
-export function createProjectServices(
-  { app, system }: Pick<DesktopRuntime, 'app' | 'system'>,
-  answered = new AnsweredAddresses(),
-) {
+export function createProjectServices({ app, system }: Pick<DesktopRuntime, 'app' | 'system'>) {
   const diskOps = new DiskOpLog(app.userDataFolder);
   const folders = new UserFolders(app, system);
   const files = new FileOperations(diskOps.logDiskOp);
@@ -28,11 +24,7 @@ export function createProjectServices(
     userDataFolder: app.userDataFolder,
     system,
     meta,
-    async readCover(projectRoot) {
-      const cover = await readRecentProjectCover(projectRoot);
-      answered.learn(cover);
-      return cover;
-    },
+    readCover: readRecentProjectCover,
     getDraftsDirectory: () => folders.getDraftsDirectory(),
   });
   const guard = new WriteGuard({

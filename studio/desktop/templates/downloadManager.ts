@@ -29,6 +29,8 @@ export interface TemplateDownloadDeps {
   totalLimit?: number;
   timeoutMs?: number;
   fetch?: StorageFetch;
+  /** Gets the addresses of each template's media, as the backend has given them. */
+  onAddresses?: (addresses: string[]) => Promise<void>;
 }
 
 /** A draft in the making. */
@@ -56,7 +58,8 @@ export class TemplateDownloadManager {
     if (!isCountUpTo(totalLimit, TEMPLATE_DOWNLOAD_TOTAL_LIMIT)) {
       throw new Error('模板下载总量配置必须在 1 字节至 16 GiB 内');
     }
-    this.source = new TemplateSource(deps.fetch ?? fetch, deps.getBackendBaseUrl, totalLimit);
+    const { getBackendBaseUrl, onAddresses = async () => {} } = deps;
+    this.source = new TemplateSource(deps.fetch ?? fetch, getBackendBaseUrl, totalLimit, onAddresses);
     this.isReview = deps.downloadMode === 'review';
   }
 

@@ -30,6 +30,7 @@ export class TemplateSource {
     private readonly fetch: StorageFetch,
     private readonly getBackendBaseUrl: () => string,
     private readonly totalLimit: number,
+    private readonly onAddresses: (addresses: string[]) => Promise<void>,
   ) {}
 
   /** Fetches a manifest, with a ticket if the template waits for review. The author's sign-in is never sent. */
@@ -40,7 +41,9 @@ export class TemplateSource {
     const body = await untilStalled(cancel, async (signal, onData) =>
       readManifest(await this.request(url, signal, 'manifest', headers), signal, onData),
     );
-    return validateTemplateManifest(body, id, this.totalLimit);
+    const manifest = validateTemplateManifest(body, id, this.totalLimit);
+    await this.onAddresses(Object.values(manifest.assets).map(({ downloadUrl }) => downloadUrl));
+    return manifest;
   }
 
   /** Downloads a file to `target`, which must not exist yet. */

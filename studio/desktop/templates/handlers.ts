@@ -45,6 +45,7 @@ export function registerTemplateDownloadHandlers(
   { app, channels, schemes: { pageOrigin } }: DesktopRuntime,
   project: ProjectServices,
   apiBase = VTS_API_BASE,
+  onAddresses?: (addresses: string[]) => Promise<void>,
 ): void {
   const deps = {
     getBackendBaseUrl: () => apiBase,
@@ -52,6 +53,7 @@ export function registerTemplateDownloadHandlers(
     writeProjectMeta: project.meta.writeProjectMeta.bind(project.meta),
     touchRecentProject: project.recent.touchRecentProject.bind(project.recent),
     fetch: storageFetch(app, apiBase),
+    onAddresses,
   };
   type Mode = 'published' | 'review';
   const managers: Partial<Record<Mode, TemplateDownloadManager>> = {};
