@@ -37,6 +37,9 @@ test("a bundle's media come into a new folder, and never land on story or system
     ' .git/config',
     ' main.json',
     'extensions-dev/a/.git/config',
+    'build/dist/resources/game-host.json',
+    './Build /dist/start-web.bat',
+    'build',
   ];
   const outside = ['../a.png', 'a..b.png', '\\a.png'];
   const media = ['assets/rain.mp4', '/assets//cover.png', 'chapters/cover.png', 'empty/'];

@@ -5,9 +5,12 @@ export function zipEntryName(name: string): string {
   return name.replace(/^\/+/, '').replaceAll('\\', '/');
 }
 
-/** Whether a file must be skipped: a hidden one could change `.HV`, or settings that make programs run commands. */
+/**
+ * Whether a file must be skipped: a hidden one could change `.HV`, or settings that make programs run commands. One in
+ * `build` would go out with the author's exports.
+ */
 export function shouldSkipImportedSidecar(path: string): boolean {
-  return /(?:^|\/)\./.test(pathOnDisk(path));
+  return /(?:^|\/)\.|^build(?:\/|$)/.test(pathOnDisk(path));
 }
 
 /** Whether a bundle's media file would overwrite a story file of the project. */
