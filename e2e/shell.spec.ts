@@ -129,7 +129,7 @@ test('a frame opens no windows, makes up no keys and leads the page nowhere; its
   await page.getByRole('button', { name: '允许这部作品访问' }).click();
   await expect.poll(() => studio.opened).toEqual(['https://a.example/']);
   // What these send can't be held back.
-  const names = ['RTCPeerConnection', 'WebTransport', 'SharedWorker'];
+  const names = ['RTCPeerConnection', 'WebTransport', 'SharedWorker', 'SpeechRecognition', 'webkitSpeechRecognition'];
   expect(await frame.evaluate((all) => all.filter((name) => name in globalThis), names)).toEqual([]);
   expect(await obeysReloadKey(frame)).toBe(false);
 

@@ -7,7 +7,8 @@
   const droppedPaths = new WeakMap();
 
   // The main process can't hold back what these classes send.
-  for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection', 'WebTransport']) delete globalThis[name];
+  const senders = ['RTCPeerConnection', 'webkitRTCPeerConnection', 'WebTransport'];
+  for (const name of [...senders, 'SpeechRecognition', 'webkitSpeechRecognition']) delete globalThis[name];
   mapAddresses(globalThis);
   // Browser keys and dropped files in a frame would reload the page around it, or lead away from it.
   if (globalThis !== top) {
