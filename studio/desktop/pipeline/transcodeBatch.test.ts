@@ -95,7 +95,7 @@ test('half a sound is refused, but not a whole one that ffmpeg takes for longer'
   const { projectRoot, run, halve } = await workWithMedia();
   const sounds = ['a.wav', 'b.mp3', 'c.flac', 'd.m4a'];
   // Silence after noise: by its bitrate the sound would be much longer.
-  const source = ['-f', 'lavfi', '-i', 'anoisesrc=d=2,apad=pad_dur=4'];
+  const source = ['-f', 'lavfi', '-i', 'anoisesrc=d=2:seed=1,apad=pad_dur=4'];
   const outputs = [...sounds.slice(0, 3), '-movflags', '+faststart', sounds[3]!, '-write_xing', '0', '-q:a', '4'];
   const late = ['-output_ts_offset', '2', 'late.m4a', '-c:a', 'libopus', 'skips.ogg'];
   execFileSync('ffmpeg', ['-v', 'error', ...source, ...outputs, 'guessed.mp3', ...late], { cwd: projectRoot });

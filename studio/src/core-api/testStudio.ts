@@ -6,11 +6,14 @@ import { type Files, folderInMemory } from '#studio/state/operations/testFolder.
 import { createStudioExecutionContext } from '#studio/state/operations/workContext.ts';
 import { loadStudioApis } from './loadStudioApis.ts';
 
+let callers = 0;
+
 /** Opens a work for a test. It is closed unsaved when the test ends. */
 export function openTestStudio(snapshot: PloqSnapshot, files: Files = {}) {
   openTestWork(snapshot);
   const context = createStudioExecutionContext(openDocument.work, {
-    caller: { source: 'agent' },
+    // A new caller has read nothing yet, whatever other tests have read in the same module.
+    caller: { source: 'agent', id: String(++callers) },
     fs: folderInMemory(files),
   });
   const call = async <Result = Record<string, unknown>>(id: string, parameters: unknown = {}) =>
