@@ -53,13 +53,14 @@ func folderMark(work work) string {
 func listen(work work) (net.Listener, string, error) {
 	client := http.Client{Timeout: time.Second, Transport: &http.Transport{}}
 	patience := time.Now().Add(waitForReload + time.Second)
+	// Kept while a port doesn't answer, since the copy that holds it may be ending.
+	folder := ""
 	for port := firstPort; port <= lastPort; {
 		host := fmt.Sprintf("%s:%d", loopbackAddress(work), port)
 		address := "http://" + host + "/"
 		if listener, err := net.Listen("tcp4", host); err == nil {
 			return listener, address, nil
 		}
-		folder := ""
 		if answer, err := client.Head(address); err == nil {
 			folder = answer.Header.Get(folderHeader)
 		}
